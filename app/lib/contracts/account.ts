@@ -1,0 +1,70 @@
+import type { ProfileView, UpdateProfile } from './profile.js';
+
+export interface LoginState {
+  connected: boolean;
+  rejected: boolean;
+  /** Moves whenever the credential or its verdict changes. */
+  revision: number;
+}
+
+/** The identity of a credential; a profile view is one. */
+export type Owner = Pick<ProfileView, 'baseURL' | 'key' | 'spaceId' | 'accountId' | 'deviceId'>;
+
+export interface LoginSession {
+  readonly state: LoginState;
+  readonly verificationPending: boolean;
+  isCurrent(owner: Owner | null | undefined): boolean;
+  assert(): void;
+  ensure(owner?: Owner | null): Promise<void>;
+  accept(owner: Owner): void;
+  /** True when this error made the login count as rejected. */
+  reject(error: unknown, owner: Owner): boolean;
+}
+
+export interface AccountService {
+  readonly profile: ProfileView | null;
+  readonly epoch: number;
+  /** Aborted on every change of account and on a login rejection. */
+  readonly signal: AbortSignal;
+  /** The held credential read error code, '' when none. */
+  readonly error: string;
+  readonly clearing: boolean;
+  readonly cleanup: Promise<unknown> | null;
+  readonly recovery: Promise<unknown> | null;
+  readonly session: LoginSession;
+  connect(baseURL: string, key: string, mode?: 'self' | 'official'): Promise<{ capabilities: Capabilities }>;
+  load(guard?: () => void): Promise<boolean>;
+  forget(all?: boolean): Promise<unknown>;
+  recover(input?: { action?: 'read' | 'restart' }): Promise<{ ready: boolean } | { restarting: true }>;
+  update: UpdateProfile;
+  drain(): Promise<void>;
+  require(): ProfileView;
+  clearReadError(): void;
+}
+
+/** What the hosted service offers; an integer version gates each feature by its exact value. */
+export interface Capabilities {
+  apiVersion: string;
+  spaceId: string;
+  [feature: string]: unknown;
+}
+
+/** The fence of one account-bound operation: capture it at the start, check it after every wait. */
+export interface AccountContext<Selection> {
+  readonly owner: Selection;
+  readonly epoch: number;
+  readonly revision: number;
+  readonly scope: string;
+  readonly signal: AbortSignal | undefined;
+  assertCurrent(): void;
+  /** The check, then the same selection of the newest profile. */
+  current(): Selection;
+}
+
+export interface AccountContexts {
+  capture(): AccountContext<Record<string, never>>;
+  capture<Selection>(select: (profile: ProfileView) => Selection): AccountContext<Selection>;
+}
+
+/** The window's generic service call and its main-process callers: no data reads, data changes. */
+export type ServiceCall = (endpoint: string, data?: unknown, signal?: AbortSignal) => Promise<any>;

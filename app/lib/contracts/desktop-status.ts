@@ -1,0 +1,96 @@
+import type { Frozen, IntegrationRecord } from './profile.js';
+import type { PreferencesSnapshot } from './preferences.js';
+
+/** The maintenance state of the official service. */
+export interface ServiceStatus {
+  phase: 'normal' | 'announced' | 'maintenance';
+  version: number;
+  message: string;
+  messages?: { en?: string };
+  startsAt: string | null;
+  endsAt: string | null;
+}
+
+/** One native runtime installation, as `runtimeSummary` reports it. */
+export interface RuntimeRow {
+  runtime: string;
+  instanceId: string;
+  profile?: string;
+  host: string;
+  installed: boolean;
+  enabled: boolean;
+  version: string;
+  pluginVersion: string;
+  sessions: number;
+  hosts: Record<string, number>;
+  connectionCount: number;
+  ready: boolean;
+  error: string;
+  execution?: unknown;
+  launchCommand?: string;
+}
+
+/** During official maintenance the status record holds nothing else. */
+export interface MaintenanceStatus extends PreferencesSnapshot {
+  serviceStatus: ServiceStatus;
+}
+
+/** Everything the window shows of the application's state, read with one request. */
+export interface FullStatus extends PreferencesSnapshot {
+  nativePluginUpdates: Record<string, Record<string, unknown>>;
+  pluginUpdateBlocked: boolean;
+  openClawPaused: boolean;
+  storageRecovery: { error: string } | null;
+  serviceStatus: ServiceStatus | null;
+  platform: string;
+  helpURL: string;
+  connected: boolean;
+  authorizationRevision: number;
+  changeScope: string;
+  accountScope: string;
+  loginRequired: boolean;
+  loginCheckFailed: boolean;
+  internalConfiguration: boolean;
+  integration: Frozen<IntegrationRecord>;
+  pluginUpdate: Record<string, unknown> | null;
+  integrationOperation: Record<string, unknown> | null;
+  credentialError: string;
+  baseURL?: string;
+  spaceId?: string;
+  deviceId?: string;
+  mode?: 'self' | 'official';
+  agent: string;
+  running: boolean;
+  paused: boolean;
+  starting: boolean;
+  busy: boolean;
+  pairing: boolean;
+  authorizationCompleting: boolean;
+  authorizationError: string;
+  version: string;
+  bridgeVersion: string;
+  runtimes: RuntimeRow[];
+  domainAgents: Record<string, unknown>[];
+  dataCaptureError: string;
+  agentVersion?: string;
+  onboardingComplete: boolean;
+  setupPrepared: boolean;
+  notificationsReset: boolean;
+  localLark: { configured: boolean; appId: string };
+  localFeishu: { configured: boolean; appId: string };
+  stopping: boolean;
+  quitting: boolean;
+  runtimeError: string;
+  reconnecting: boolean;
+  pushState: 'disabled' | 'paused' | 'connecting' | 'connected' | 'blocked' | 'degraded' | 'disconnected';
+  receiverHealth: Record<string, unknown>;
+  receiveEstablished: boolean;
+  receivingRetry: { error: string; attempt: number; nextRetryAt: number } | null;
+  stoppedByUser: boolean;
+  pushHealth: Record<string, unknown> | null;
+  receivingFailure: Record<string, unknown> | null;
+  updateAvailable: boolean;
+  registration: { binary: string; socket: string; service: string; space: string } | null;
+}
+
+export type DesktopStatus = MaintenanceStatus | FullStatus;

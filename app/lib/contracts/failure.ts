@@ -1,0 +1,29 @@
+/**
+ * The one error class. Its message is a snake_case code, possibly followed by a colon and a detail.
+ * Whoever expects a failure names its code; everything else propagates.
+ */
+export class Failure extends Error {
+  override readonly name: string = 'Failure';
+  /** The HTTP status of a hosted-service answer outside 200-299. */
+  status?: number;
+  /** What a 503 "service_maintenance" answer said about the maintenance, unchecked. */
+  serviceStatus?: unknown;
+
+  constructor(code: string, options: { cause?: unknown; status?: number; serviceStatus?: unknown } = {}) {
+    super(code, options.cause === undefined ? undefined : { cause: options.cause });
+    if (options.status !== undefined) this.status = options.status;
+    if (options.serviceStatus !== undefined) this.serviceStatus = options.serviceStatus;
+  }
+}
+
+/** The message of anything that was thrown: for our own failures, their code. */
+export function codeOf(error: unknown): string {
+  if (error instanceof Error) return error.message;
+  return typeof error === 'string' ? error : String(error);
+}
+
+/** The operating system's code of a failed system call, such as "ENOENT". */
+export function systemCode(error: unknown): string | undefined {
+  const code = (error as { code?: unknown } | null | undefined)?.code;
+  return typeof code === 'string' ? code : undefined;
+}

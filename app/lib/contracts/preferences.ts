@@ -1,0 +1,16 @@
+import type { DisplayLocale } from './profile.js';
+
+export interface Preferences {
+  theme: 'system' | 'light' | 'dark';
+  /** "account" follows the account's language. */
+  locale: 'account' | DisplayLocale;
+  sidebarCollapsed: boolean;
+  launchAtLogin: boolean;
+}
+
+export interface PreferencesSnapshot {
+  preferences: Preferences;
+  preferencesError: string;
+  startupError: string;
+  locale: DisplayLocale;
+}

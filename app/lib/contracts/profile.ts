@@ -1,0 +1,88 @@
+/** The one record of the connected account: who, where, with which credential, and how this device is set up for it. */
+export interface Profile {
+  baseURL: string;
+  key: string;
+  spaceId: string;
+  accountId?: string;
+  mode: 'self' | 'official';
+  deviceId: string;
+  routePublicKey?: string;
+  /** While true, the OpenClaw plugin must name the installation id kept in `integration`. */
+  integrationFence?: boolean;
+
+  agent?: string;
+  agentVersion?: string;
+  integration?: IntegrationRecord;
+  runtimes?: Record<string, RuntimeManifest>;
+  paused?: boolean;
+  openClawPaused?: boolean;
+  onboardingComplete?: boolean;
+  setupPrepared?: boolean;
+  dispatchVersion?: 0 | 1;
+  accountLocale?: DisplayLocale;
+  feishu?: PlatformApp | null;
+  lark?: PlatformApp | null;
+  feishuRegistration?: Record<string, unknown> | null;
+  larkRegistration?: Record<string, unknown> | null;
+  /** By the SHA-256 of the instance's origin. */
+  gitlab?: Record<string, GitlabConnection>;
+  localNotificationContact?: string;
+
+  /** Kept platform credentials are not restored while true. */
+  localReset?: boolean;
+  /** Reminder settings read as reset while true. */
+  notificationsReset?: boolean;
+}
+
+export type DisplayLocale = 'en' | 'zh-CN';
+
+export interface PlatformApp {
+  appId: string;
+  secret: string;
+  openId?: string;
+}
+
+export interface GitlabConnection {
+  instance: string;
+  token: string;
+  ca?: string;
+  enabled: boolean;
+  account_id?: string | number;
+  display_name?: string;
+  version?: string;
+}
+
+export interface IntegrationRecord {
+  installed: boolean;
+  installationId?: string;
+  version?: number;
+  enabled?: boolean;
+  verified?: boolean;
+  connectionName?: string;
+  connectionRemoved?: boolean;
+  reloadRequired?: boolean;
+  reloadIssue?: unknown;
+  activationPending?: boolean;
+  installPersisted?: boolean;
+  error?: string;
+  [more: string]: unknown;
+}
+
+export interface RuntimeManifest {
+  runtime: string;
+  enabled?: boolean;
+  [more: string]: unknown;
+}
+
+export type Frozen<T> = T extends (infer Item)[]
+  ? readonly Frozen<Item>[]
+  : T extends object
+    ? { readonly [Name in keyof T]: Frozen<T[Name]> }
+    : T;
+
+/** What every reader gets: frozen, and identical as long as nothing in it changed. */
+export type ProfileView = Frozen<Profile>;
+
+/** A patch receives the newest view and returns the whole new record, reusing the members it leaves alone. */
+export type ProfilePatch = (profile: ProfileView) => ProfileView;
+export type UpdateProfile = (change: ProfilePatch, guard?: () => void) => Promise<void>;

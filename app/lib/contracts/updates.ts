@@ -1,0 +1,11 @@
+/** What the window sees of an application update. `message` is a Chinese source text. */
+export interface UpdateState {
+  state: 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'waiting' | 'installing' | 'error';
+  manual: boolean;
+  message: string;
+  version?: string;
+  notes?: string;
+  notesEn?: string;
+  progress?: number;
+  buildID?: string;
+}

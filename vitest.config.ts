@@ -1,0 +1,36 @@
+import vue from '@vitejs/plugin-vue';
+import { defineConfig } from 'vitest/config';
+
+const shared = { testTimeout: 20_000, hookTimeout: 20_000, setupFiles: ['test/support/open-handles.ts'] };
+
+export default defineConfig({
+  plugins: [vue()],
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: {
+          ...shared,
+          name: 'main',
+          include: ['{app,bridge,service,bench,test,scripts}/**/*.test.ts'],
+          exclude: ['test/whole/**'],
+        },
+      },
+      {
+        extends: true,
+        test: { ...shared, name: 'window', include: ['window/**/*.test.ts'], environment: 'happy-dom' },
+      },
+      // Real windows and processes: a few at a time, each with minutes to spare.
+      {
+        extends: true,
+        test: {
+          name: 'whole',
+          include: ['test/whole/**/*.test.ts'],
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          maxWorkers: 2,
+        },
+      },
+    ],
+  },
+});
