@@ -1,0 +1,17 @@
+import { parseArgs } from 'node:util';
+import { systemCode } from '../app/lib/contracts/failure.js';
+import { startService } from './server.js';
+
+const { values } = parseArgs({ options: { port: { type: 'string' }, state: { type: 'string' } } });
+const port = values.port === undefined ? undefined : Number(values.port);
+
+try {
+  const service = await startService({ port, state: values.state });
+  console.log(JSON.stringify({ address: service.address }));
+  const stop = () => void service.stop();
+  process.once('SIGTERM', stop).once('SIGINT', stop);
+} catch (error) {
+  const taken = systemCode(error) === 'EADDRINUSE';
+  console.error(taken ? 'The port is in use. Is the service running already? Else choose one with --port.' : error);
+  process.exitCode = 1;
+}

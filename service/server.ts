@@ -1,0 +1,137 @@
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { codeOf, Failure } from '../app/lib/contracts/failure.js';
+import { accountRoutes } from './account.js';
+import { capabilityRoutes } from './capabilities.js';
+import { connectionRoutes } from './connections.js';
+import { createControl, type Control, type Seen } from './control.js';
+import { deviceRoutes } from './devices.js';
+import { createFaults } from './faults.js';
+import { check, json, readJSON, type Answer, type Call, type Routes } from './http.js';
+import { createSignIn, hashKey, type OpenCall } from './sign-in.js';
+import { openStore } from './store.js';
+
+export interface ServiceOptions {
+  /** Default: the port of the last run in `state`, else a free one. */
+  port?: number;
+  /** A folder that keeps everything across restarts. */
+  state?: string;
+}
+
+export interface LocalService {
+  /** The service's origin. */
+  readonly address: string;
+  readonly control: Control;
+  stop(): Promise<void>;
+}
+
+/** A whole hosted service on this computer, for development and tests. */
+export async function startService({ port, state }: ServiceOptions = {}): Promise<LocalService> {
+  const store = await openStore(state);
+  const { data } = store;
+  const faults = createFaults();
+  const seen: Seen[] = [];
+  const signIn = createSignIn(store);
+  const control = createControl({ store, faults, seen, issueKey: signIn.issueKey });
+
+  const open: Routes<OpenCall> = signIn.routes;
+  const routes: Routes = {
+    ...capabilityRoutes(store),
+    ...accountRoutes(store),
+    ...deviceRoutes(store),
+    ...connectionRoutes(),
+  };
+
+  async function answer(request: IncomingMessage): Promise<Answer | 'drop'> {
+    // Only this computer's own names: a foreign name that leads here belongs to somebody's web page.
+    const host = request.headers.host ?? '';
+    check(/^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host), 'forbidden', 403);
+    check(URL.canParse(`http://${host}${request.url}`), 'not_found', 404);
+    const url = new URL(`http://${host}${request.url}`);
+    if (url.pathname === '/connect') return signIn.page(request, url.searchParams);
+
+    const call = `${request.method} ${url.pathname}`;
+    const input = request.method === 'POST' ? await readJSON(request) : undefined;
+    if (call.startsWith('POST /control/')) return command(url.pathname.slice('/control/'.length), input);
+    note(call, request, input);
+    const fault = faults.take(call);
+    if (fault && 'status' in fault) return { ...json(fault.status, null), body: fault.body };
+    const result = await perform(call, request, url, input).then((value) => json(200, value), refusal);
+    if (input) await store.save();
+    await faults.whileHeld(call);
+    return fault ? 'drop' : result;
+  }
+
+  async function command(name: string, input: any): Promise<Answer> {
+    check(Object.hasOwn(control, name), 'not_found', 404);
+    const result = (control as Record<string, (input: any) => unknown>)[name]!(input);
+    await store.save();
+    return json(200, result ?? {});
+  }
+
+  function note(call: string, request: IncomingMessage, data: any) {
+    // The bodies of a sign-in hold secrets.
+    seen.push({ call, device: header(request, 'x-tavirn-device'), ...(!Object.hasOwn(open, call) && { data }) });
+    if (seen.length > 1000) seen.shift();
+  }
+
+  async function perform(call: string, request: IncomingMessage, url: URL, input: any): Promise<unknown> {
+    if (call === 'GET /api/service-status') return data.status;
+    check(data.status.phase !== 'maintenance', 'service_maintenance', 503);
+    if (Object.hasOwn(open, call)) return open[call]!({ data: input, origin: url.origin });
+    const caller = identify(request);
+    const device = header(request, 'x-tavirn-device');
+    check(/^[\w-]{0,128}$/.test(device), 'invalid_device');
+    check(Object.hasOwn(routes, call), 'not_found', 404);
+    return routes[call]!({ ...caller, device, data: input, query: url.searchParams });
+  }
+
+  function identify(request: IncomingMessage): Pick<Call, 'key' | 'account'> {
+    const [, token = ''] = /^Bearer (\S{32,})$/.exec(header(request, 'authorization')) ?? [];
+    const hash = hashKey(token);
+    const key = data.keys.find((known) => known.hash === hash);
+    check(key, 'api_key_invalid', 401);
+    const account = data.accounts.find(({ user }) => user.id === key.account);
+    check(account && !account.deleted, 'account_deleted', 401);
+    return { key, account };
+  }
+
+  function refusal(error: unknown): Answer {
+    const code = codeOf(error);
+    if (code === 'service_maintenance') return json(503, { error: code, serviceStatus: data.status });
+    if (error instanceof Failure && error.status) return json(error.status, { data: { error: code } });
+    console.error(error);
+    return json(500, { data: { error: 'internal_error' } });
+  }
+
+  const server = createServer((request, response) => {
+    void answer(request)
+      .catch(refusal)
+      .then((result) => {
+        if (result === 'drop') return response.destroy();
+        response.writeHead(result.status, result.headers).end(result.body);
+      });
+  });
+  await new Promise<void>((done, fail) => {
+    server.once('error', fail).listen(port ?? data.port, '127.0.0.1', done);
+  });
+  data.port = (server.address() as AddressInfo).port;
+  await store.save();
+
+  return {
+    address: `http://127.0.0.1:${data.port}`,
+    control,
+    async stop() {
+      const closed = new Promise((done) => server.close(done));
+      server.closeAllConnections();
+      faults.releaseAll();
+      await closed;
+      await store.save();
+    },
+  };
+}
+
+const header = (request: IncomingMessage, name: string) => {
+  const value = request.headers[name];
+  return typeof value === 'string' ? value : '';
+};
