@@ -6,7 +6,7 @@ export interface ServiceStatus {
   phase: 'normal' | 'announced' | 'maintenance';
   version: number;
   message: string;
-  messages?: { en?: string };
+  messages?: { en?: string } | null;
   startsAt: string | null;
   endsAt: string | null;
 }

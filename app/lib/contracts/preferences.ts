@@ -8,6 +8,9 @@ export interface Preferences {
   launchAtLogin: boolean;
 }
 
+/** `accountLocale` changes the language of the account and lets this device follow it. */
+export type PreferencesPatch = Partial<Preferences> & { accountLocale?: DisplayLocale };
+
 export interface PreferencesSnapshot {
   preferences: Preferences;
   preferencesError: string;

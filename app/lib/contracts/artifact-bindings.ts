@@ -1,0 +1,43 @@
+import type { Artifact, WorkContext } from '../data-contracts/index.js';
+
+/** The binding of one artifact to the agent conversation that created it. */
+export interface ArtifactBinding {
+  device_id: string;
+  session_id: string;
+  agent_id: string;
+  /** Absent for older bindings, which all belong to OpenClaw. */
+  work_context?: WorkContext;
+  object: Omit<Artifact, 'id'> & { identity_version: 1; externalId: string };
+  origin: {
+    /** The binding id: 32 hexadecimal digits. */
+    id: string;
+    status: 'pending' | 'verified' | 'needs_attention' | 'disabling' | 'disabled';
+    error?: string;
+    created_at?: number;
+    updated_at?: number;
+    verified_at?: number;
+    disable_requested_at?: number;
+    disabled_at?: number;
+  };
+}
+
+/** What is left to do for a binding that the user deleted. */
+export interface ArtifactDeletion {
+  binding_id: string;
+  device_id: string;
+  object_key: string;
+  request: string | null;
+  local_complete: 0 | 1;
+  remote_complete: 0 | 1;
+  error: string;
+}
+
+/** The store of bindings. It alone decides where a delivery goes. */
+export interface ArtifactBindingStore {
+  listManagedArtifactBindings(statePath: string, device: string): ArtifactBinding[];
+  listArtifactDeletions(statePath: string, device: string): ArtifactDeletion[];
+  beginArtifactDeletion(statePath: string, device: string, binding: string): ArtifactDeletion;
+  beginArtifactDeletions(statePath: string, device: string, bindings: readonly string[]): ArtifactDeletion[];
+  finishArtifactDeletion(statePath: string, device: string, binding: string, remote?: boolean): void;
+  deletedBindingIDs(statePath: string, device: string): ReadonlySet<string>;
+}

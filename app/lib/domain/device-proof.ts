@@ -1,0 +1,28 @@
+import { createPrivateKey, generateKeyPairSync, sign, type JsonWebKey } from 'node:crypto';
+import { Failure } from '../contracts/failure.js';
+
+export interface DeviceKeys {
+  publicKey: JsonWebKey;
+  privateKey: JsonWebKey;
+}
+
+export function createDeviceIdentity(): DeviceKeys {
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519');
+  return { publicKey: publicKey.export({ format: 'jwk' }), privateKey: privateKey.export({ format: 'jwk' }) };
+}
+
+/** Encoded claims and, behind a dot, the signature over the encoded characters. The claims keep their order. */
+export function signDevice(claims: Record<string, unknown>, privateKey: JsonWebKey): string {
+  const content = Buffer.from(JSON.stringify(claims)).toString('base64url');
+  const key = createPrivateKey({ key: privateKey, format: 'jwk' });
+  return `${content}.${sign(null, Buffer.from(content), key).toString('base64url')}`;
+}
+
+const markerForm = /tavirn-origin:v[23]:[A-Za-z0-9_.-]+/g;
+
+/** The distinct origin markers in a document's text, in order of first appearance. */
+export function originMarkers(content: unknown): string[] {
+  if (typeof content !== 'string' || content.length > 1024 * 1024) throw new Failure('origin_marker_invalid');
+  // A marker may stand in a comment, whose end would otherwise read as part of it.
+  return [...new Set(content.replaceAll('-->', ' ').match(markerForm))];
+}

@@ -1,0 +1,63 @@
+import { createHash } from 'node:crypto';
+
+export type Fact = string | number | boolean | null | undefined | readonly Fact[];
+
+/**
+ * The ids of agents, conversations, events and observations are built with this:
+ * what it makes of a value may never change.
+ */
+export function hash(value: Fact): string {
+  return sha256(JSON.stringify(value ?? null));
+}
+
+/** The same value with the members of every object in one fixed order. */
+export function canonical<Value>(value: Value): Value {
+  if (Array.isArray(value)) return value.map(canonical) as Value;
+  if (value === null || typeof value !== 'object') return value;
+  const members = Object.entries(value).filter(([, member]) => member !== undefined);
+  members.sort(([a], [b]) => (a < b ? -1 : 1));
+  return Object.fromEntries(members.map(([name, member]) => [name, canonical(member)])) as Value;
+}
+
+/** The JSON text of the canonical value: records are stored as this, and digests are taken of it. */
+export function canonicalText(value: unknown): string {
+  if (value === null || typeof value !== 'object') return JSON.stringify(value) ?? 'null';
+  if (Array.isArray(value)) return `[${value.map(canonicalText).join()}]`;
+  const members = value as Record<string, unknown>;
+  const names = Object.keys(members).sort();
+  // JavaScript lists names that are numbers first, in their own order.
+  if (names.some((name) => name >= '0' && name < ':')) return JSON.stringify(canonical(value));
+  let text = '';
+  for (const name of names) {
+    const member = members[name];
+    if (member !== undefined) text += `${text && ','}${JSON.stringify(name)}:${canonicalText(member)}`;
+  }
+  return `{${text}}`;
+}
+
+/** Equal for equal JSON values, whatever the order of their members. */
+export function digest(value: unknown): string {
+  return sha256(canonicalText(value));
+}
+
+/** A value as text; what is missing or has no plain text form is the empty text. */
+export function str(value: unknown): string {
+  if (typeof value === 'string') return value;
+  return typeof value === 'number' || typeof value === 'boolean' ? String(value) : '';
+}
+
+/** A journal time in Unix seconds as whole milliseconds. */
+export function seconds(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? Math.round(value * 1000) : null;
+}
+
+/** A copy with only the named members, as far as they are there. */
+export function pick<Name extends string>(value: unknown, names: readonly Name[]): { [Member in Name]?: any } {
+  const source = (value ?? {}) as Record<string, unknown>;
+  const present = names.filter((name) => Object.hasOwn(source, name) && source[name] !== undefined);
+  return Object.fromEntries(present.map((name) => [name, source[name]])) as { [Member in Name]?: any };
+}
+
+function sha256(text: string): string {
+  return createHash('sha256').update(text).digest('hex');
+}
