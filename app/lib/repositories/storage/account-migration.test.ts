@@ -1,0 +1,53 @@
+import { fork, spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { fillStore } from '../../../../test/support/store/history.js';
+import { bundle } from '../../../../test/support/store/run.js';
+import { temporaryFolder } from '../../../../test/support/temporary.js';
+import { createAccountMigration, domainDB, domainFile, openDomainFile } from './index.js';
+
+const script = () => bundle('../../../app/lib/repositories/storage/worker.ts', temporaryFolder());
+
+function account() {
+  const root = temporaryFolder();
+  const statePath = join(root, 'spaces', 'a'.repeat(64), 'bridge.json.state');
+  fillStore(statePath, ['one']);
+  return { root, statePath };
+}
+
+test('another process finds what this one would, while this one goes on', async () => {
+  const { root, statePath } = account();
+  const { migrate } = createAccountMigration({ fork, worker: await script() });
+  let turns = 0;
+  const turning = setInterval(() => turns++, 1);
+  await migrate(root, { applicationVersion: '1.0.0' });
+  clearInterval(turning);
+  expect(turns).toBeGreaterThan(10);
+
+  domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM conversations'));
+  await expect(migrate(root)).rejects.toThrow('domain_reference_missing');
+  await expect(migrate(temporaryFolder())).resolves.toBeUndefined();
+});
+
+test('it ends with the application, even while it waits for a store', async () => {
+  const { root, statePath } = account();
+  const worker = await script();
+  const gate = openDomainFile(domainFile(statePath, 'coordination-lock'));
+  gate.exec('BEGIN IMMEDIATE');
+  const { migrate, stop } = createAccountMigration({ fork, worker });
+  const stopped = migrate(root);
+  stop();
+  await expect(stopped).rejects.toThrow('storage_migration_failed');
+
+  const parent = `import('node:child_process').then(({ fork }) => {
+    fork('${worker}', ['${root}', '', String(process.pid)]).once('spawn', () => console.log('started'));
+  })`;
+  const application = spawn(process.execPath, ['-e', parent], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await new Promise((started) => application.stdout.once('data', started));
+  const killed = performance.now();
+  application.kill('SIGKILL');
+  // Both hold the same output: it closes with the last of them.
+  await new Promise((closed) => application.once('close', closed));
+  expect(performance.now() - killed).toBeLessThan(3000);
+  gate.close();
+});

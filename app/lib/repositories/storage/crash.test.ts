@@ -1,0 +1,153 @@
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { contentOf, fillStore, writeFirstVersion } from '../../../../test/support/store/history.js';
+import type { Task } from '../../../../test/support/store/process.js';
+import { device, eventId } from '../../../../test/support/store/records.js';
+import { bundle, ended, start } from '../../../../test/support/store/run.js';
+import { temporaryFolder } from '../../../../test/support/temporary.js';
+import { readJob } from './coordination.js';
+import { domainDB, eventIsHidden, meta, migrateDomains, openDomainFile, domainFile, rows } from './index.js';
+
+let folder: string;
+let script: string;
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'tavirn-script-'));
+  script = await bundle('process.ts', folder);
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const names = ['one', 'two', 'three'];
+const newStore = () => join(temporaryFolder(), 'bridge.json.state');
+
+function copyOf(statePath: string): string {
+  const copy = newStore();
+  cpSync(dirname(statePath), dirname(copy), { recursive: true });
+  return copy;
+}
+
+type Moment = Pick<Task, 'dieAtCall' | 'dieAtPhase'>;
+
+/** The named phases, moments spread over the whole work, and some at random. */
+async function momentsOf(task: Task, phases: string[]): Promise<Moment[]> {
+  const { output } = await ended(start(script, task));
+  const calls = Number(/calls (\d+)/.exec(output)![1]);
+  const spread = Array.from({ length: 9 }, (_, index) => Math.ceil(((index + 1) * calls) / 10));
+  const random = Array.from({ length: 5 }, () => Math.ceil(Math.random() * calls));
+  return [
+    ...phases.map((dieAtPhase) => ({ dieAtPhase })),
+    ...[...spread, ...random].map((dieAtCall) => ({ dieAtCall })),
+  ];
+}
+
+async function killAtEach(moments: Moment[], check: (moment: Moment) => Promise<void>): Promise<void> {
+  const left = [...moments];
+  const worker = async () => {
+    for (let moment; (moment = left.pop());) {
+      await check(moment).catch((error: unknown) => {
+        throw new Error(`Killed at ${JSON.stringify(moment)}`, { cause: error });
+      });
+    }
+  };
+  await Promise.all([worker(), worker(), worker(), worker()]);
+}
+
+test('a migration killed at any moment is finished from the same backups', { timeout: 60_000 }, async () => {
+  const original = newStore();
+  writeFirstVersion(original, names);
+  const whole = copyOf(original);
+  const moments = await momentsOf({ statePath: whole, work: 'enter' }, [
+    'domain_committed agents',
+    'domain_committed events',
+    'domain_committed relations',
+    'event_history_committed',
+    'event_page_index_committed',
+    'workspace_contract_committed events',
+    'workspace_contract_committed relations',
+    'native_runtime_contract_committed agents',
+    'native_runtime_contract_committed events',
+  ]);
+  const expected = contentOf(whole);
+  expect(expected['events events']).toContain(eventId('three'));
+
+  await killAtEach(moments, async (moment) => {
+    const statePath = copyOf(original);
+    expect((await ended(start(script, { statePath, work: 'enter', ...moment }))).killed).toBe(true);
+    const planned = backups(statePath);
+    migrateDomains(statePath);
+    expect(contentOf(statePath)).toEqual(expected);
+    if (planned.length) expect(backups(statePath)).toEqual(expect.arrayContaining(planned));
+  });
+});
+
+function backups(statePath: string): unknown[] {
+  const control = openDomainFile(domainFile(statePath, 'coordination'));
+  try {
+    const has = control.prepare(`SELECT 1 FROM sqlite_schema WHERE name = 'operations'`).get();
+    const jobs = has ? ['migrate-v2', 'migrate-events-v3'].map((id) => readJob<any>(control, id)) : [];
+    return jobs.flatMap((job) => (job ? [job.backup_manifest ?? job.digest] : []));
+  } finally {
+    control.close();
+  }
+}
+
+test('a clearing killed at any moment happened wholly or not at all', { timeout: 60_000 }, async () => {
+  const original = newStore();
+  fillStore(original, names);
+  const phases = ['planned', 'relations_cleared', 'events_cleared'];
+  const moments = await momentsOf({ statePath: copyOf(original), work: 'clear' }, phases);
+
+  await killAtEach(moments, async (moment) => {
+    const statePath = copyOf(original);
+    expect((await ended(start(script, { statePath, work: 'clear', ...moment }))).killed).toBe(true);
+    const events = domainDB(statePath, 'events', (db) => rows(db, 'events', device));
+    const entries = domainDB(statePath, 'relations', (db) => rows(db, 'timeline_entries', device));
+    if (moment.dieAtPhase) expect(events).toEqual([]);
+    expect([0, names.length]).toContain(events.length);
+    expect(entries).toHaveLength(1 + events.length);
+    expect(eventIsHidden(statePath, device, eventId('one'))).toBe(events.length === 0);
+    migrateDomains(statePath);
+  });
+});
+
+test('a killed writer loses nothing that it reported as saved', async () => {
+  const statePath = newStore();
+  migrateDomains(statePath);
+  let saved = 0;
+  for (let round = 0; round < 6; round++) {
+    const child = start(script, { statePath, work: 'write' });
+    child.stdout.once('data', () => setTimeout(() => child.kill('SIGKILL'), Math.random() * 40));
+    const { output } = await ended(child);
+    saved += output.split('saved').length - 1;
+    const [events, revision] = domainDB(statePath, 'events', (db) => [
+      rows(db, 'events', device).length,
+      meta(db, device).revision,
+    ]);
+    expect(revision).toBe(events);
+    expect(events).toBeGreaterThanOrEqual(saved);
+    saved = events;
+  }
+  migrateDomains(statePath);
+});
+
+test('a second process waits at the gate, and enters at once when the first is killed', async () => {
+  const statePath = newStore();
+  fillStore(statePath, names);
+  const holder = start(script, { statePath, work: 'hold' });
+  await new Promise((entered) => holder.stdout.once('data', entered));
+
+  const before = contentOf(statePath);
+  const began = performance.now();
+  expect(() => domainDB(statePath, 'events', () => 'entered')).toThrow(
+    expect.objectContaining({ code: 'SQLITE_BUSY' }),
+  );
+  expect(performance.now() - began).toBeGreaterThan(4500);
+  expect(contentOf(statePath)).toEqual(before);
+
+  holder.kill('SIGKILL');
+  await ended(holder);
+  const free = performance.now();
+  expect(domainDB(statePath, 'events', () => 'entered')).toBe('entered');
+  expect(performance.now() - free).toBeLessThan(1000);
+});

@@ -1,0 +1,66 @@
+import { resolve } from 'node:path';
+import type { Database } from 'better-sqlite3';
+import { openCoordination } from './coordination.js';
+import { domainFile } from './files.js';
+import { ensure } from './pass.js';
+import { finished, openDomainFile, statement } from './sqlite.js';
+
+export interface Progress {
+  phase: string;
+  domain?: string;
+}
+
+export interface GateOptions {
+  /** Recorded with every migration; the application's own version when absent. */
+  applicationVersion?: string;
+  /** Reads and checks every record and reference. */
+  verify?: boolean;
+  onProgress?: (progress: Progress) => void;
+}
+
+export interface GateContext {
+  readonly statePath: string;
+  /** The coordination file; it is closed with the gate. */
+  readonly control: Database;
+  readonly namespace_id: string;
+}
+
+const active = new Map<string, GateContext>();
+
+/**
+ * The one way to an account's stores: one caller at a time, across all processes.
+ * The stores are checked and brought up to date first. Nested entries run inside the outer one at once.
+ */
+export function withDomainStorage<Result>(
+  statePath: string,
+  run: (context: GateContext) => Result,
+  options: GateOptions = {},
+): Result {
+  const key = resolve(statePath);
+  const entered = active.get(key);
+  if (entered) return finished(run(entered));
+
+  const lock = openDomainFile(domainFile(key, 'coordination-lock'));
+  try {
+    lock.exec('BEGIN IMMEDIATE');
+    const { control, namespace_id } = openCoordination(domainFile(key, 'coordination'));
+    try {
+      const context = { statePath: key, control, namespace_id };
+      ensure(context, options);
+      active.set(key, context);
+      return finished(run(context));
+    } finally {
+      active.delete(key);
+      control.close();
+    }
+  } finally {
+    // Closing rolls the lock's empty transaction back.
+    lock.close();
+  }
+}
+
+/** Whether the event's history was cleared on this device: it never comes back. */
+export function eventIsHidden(statePath: string, device: string, event: string): boolean {
+  const hidden = 'SELECT 1 FROM hidden_events WHERE device = ? AND event_id = ?';
+  return withDomainStorage(statePath, ({ control }) => statement(control, hidden).get(device, event) !== undefined);
+}

@@ -1,0 +1,75 @@
+import { chmodSync, closeSync, lstatSync, mkdirSync, openSync } from 'node:fs';
+import { dirname } from 'node:path';
+import SQLite, { type Database, type Statement } from 'better-sqlite3';
+import { Failure, systemCode } from '../../contracts/failure.js';
+
+/**
+ * Opens a database file, creating it where it is missing. The caller closes the connection.
+ *
+ * An existing file is never opened except by SQLite: closing any other descriptor of it
+ * would silently drop the locks that this process holds on it.
+ */
+export function openDomainFile(file: string): Database {
+  const mode = modeOf(file);
+  if (mode === undefined) create(file);
+  else if (mode !== 0o600) chmodSync(file, 0o600);
+  const db = new SQLite(file, { timeout: 5000 });
+  try {
+    db.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+  return db;
+}
+
+function modeOf(file: string): number | undefined {
+  const info = lstatSync(file, { throwIfNoEntry: false });
+  if (info && !info.isFile()) throw new Failure('domain_storage_invalid');
+  return info && info.mode & 0o777;
+}
+
+function create(file: string): void {
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  try {
+    closeSync(openSync(file, 'wx', 0o600));
+  } catch (error) {
+    // Another process was quicker; what it made must pass the same test.
+    if (systemCode(error) !== 'EEXIST') throw error;
+    modeOf(file);
+  }
+}
+
+/** Everything `run` writes, or nothing. Transactions don't nest on one connection. */
+export function transaction<Result>(db: Database, run: () => Result): Result {
+  statement(db, 'BEGIN IMMEDIATE').run();
+  try {
+    const result = finished(run());
+    statement(db, 'COMMIT').run();
+    return result;
+  } catch (error) {
+    if (db.inTransaction) db.exec('ROLLBACK');
+    throw error;
+  }
+}
+
+/** Refuses a promise: its work would go on after the storage was closed. */
+export function finished<Result>(result: Result): Result {
+  if (typeof (result as { then?: unknown } | null | undefined)?.then !== 'function') return result;
+  Promise.resolve(result).catch(() => {});
+  throw new Failure('domain_storage_async_callback');
+}
+
+const prepared = new WeakMap<Database, Map<string, Statement<any[], any>>>();
+
+/** A statement that is prepared once for its connection. */
+export function statement<Parameters extends unknown[] = any[], Row = any>(
+  db: Database,
+  sql: string,
+): Statement<Parameters, Row> {
+  let known = prepared.get(db);
+  if (!known) prepared.set(db, (known = new Map()));
+  let found = known.get(sql);
+  if (!found) known.set(sql, (found = db.prepare(sql)));
+  return found as Statement<Parameters, Row>;
+}

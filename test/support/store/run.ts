@@ -1,0 +1,44 @@
+import { spawn, type ChildProcessByStdio } from 'node:child_process';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+import { onTestFinished } from 'vitest';
+
+/** The bundle lies outside the project, so it names the engine by its path. */
+const engine = createRequire(import.meta.url).resolve('better-sqlite3');
+
+/** Bundles a script as a release would: minified, in one file. */
+export async function bundle(script: string, folder: string): Promise<string> {
+  const outfile = join(folder, 'script.mjs');
+  await build({
+    entryPoints: [fileURLToPath(new URL(script, import.meta.url))],
+    outfile,
+    bundle: true,
+    minify: true,
+    platform: 'node',
+    format: 'esm',
+    alias: { 'better-sqlite3': engine },
+    external: [engine],
+  });
+  return outfile;
+}
+
+export type StoreProcess = ChildProcessByStdio<null, Readable, null>;
+
+export function start(script: string, task: object): StoreProcess {
+  const child = spawn(process.execPath, [script, JSON.stringify(task)], { stdio: ['ignore', 'pipe', 'inherit'] });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  return child;
+}
+
+/** Its last words, and whether it was killed. */
+export async function ended(child: StoreProcess): Promise<{ killed: boolean; output: string }> {
+  let output = '';
+  child.stdout.on('data', (text) => (output += text));
+  const killed = await new Promise<boolean>((done) =>
+    child.once('close', (_code, signal) => done(signal === 'SIGKILL')),
+  );
+  return { killed, output };
+}
