@@ -1,0 +1,62 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import ts from 'typescript';
+import { expect, test } from 'vitest';
+import { compileTemplate, parse } from 'vue/compiler-sfc';
+import english from './en.json' with { type: 'json' };
+import { translate } from './translation.js';
+
+test('no pattern stands in the way of a more specific one below it', () => {
+  const values = ['甲乙', 'Codex', '3'];
+  const filled = (text: string) => text.replace(/\{p(\d)\}/g, (_, index: string) => values[Number(index)]!);
+  const shadowed = Object.entries(english).filter(
+    ([source, text]) => translate(filled(source), english, 'en') !== filled(text),
+  );
+  expect(shadowed).toEqual([]);
+});
+
+test('both languages have the same placeholders, and no English text is a source text', () => {
+  const placeholders = (text: string) => [...text.matchAll(/\{p\d\}/g)].map(String).sort().join();
+  const wrong = Object.entries(english).filter(
+    ([source, text]) =>
+      placeholders(source) !== placeholders(text) || (text !== source && Object.hasOwn(english, text)),
+  );
+  expect(wrong).toEqual([]);
+});
+
+test('every Chinese text in the code has its English', () => {
+  const missing = ['app', 'window']
+    .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name)))
+    .filter((file) => /\.(ts|vue)$/.test(file) && !/\.test\.ts$/.test(file))
+    .flatMap((file) => texts(script(file)).map((text) => `${file}: ${text}`))
+    .filter((line) => {
+      const text = line.slice(line.indexOf(': ') + 2);
+      return /\p{Script=Han}/u.test(text) && !Object.hasOwn(english, text) && translate(text, english, 'en') === text;
+    });
+  expect(missing).toEqual([]);
+});
+
+/** A component's template counts as the code it compiles to. */
+function script(file: string): string {
+  const source = readFileSync(file, 'utf8');
+  if (file.endsWith('.ts')) return source;
+  const { script, scriptSetup, template } = parse(source).descriptor;
+  const compiled = template && compileTemplate({ source: template.content, filename: file, id: file }).code;
+  return [script?.content, scriptSetup?.content, compiled].join('\n');
+}
+
+function texts(source: string): string[] {
+  const found: string[] = [];
+  const visit = (node: ts.Node) => {
+    // A table of both languages needs no dictionary.
+    if (ts.isPropertyAssignment(node) && ts.isStringLiteral(node.name) && node.name.text === 'zh-CN') return;
+    if (ts.isStringLiteralLike(node)) found.push(node.text.trim());
+    if (ts.isTemplateExpression(node)) {
+      const parts = node.templateSpans.map((span, index) => `{p${index}}${span.literal.text}`);
+      found.push([node.head.text, ...parts].join(''));
+    }
+    ts.forEachChild(node, visit);
+  };
+  visit(ts.createSourceFile('texts.ts', source, ts.ScriptTarget.Latest));
+  return found;
+}
