@@ -29,6 +29,9 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 2,
+          globalSetup: 'scripts/build.mjs',
+          // After the others, which would take its time away.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

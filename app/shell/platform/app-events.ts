@@ -1,0 +1,65 @@
+import type { AppEvents, Held, Off } from '../shell.js';
+
+export interface ClosingWindow {
+  readonly destroyed: boolean;
+  /** Raises the window's close event and closes it; false when a listener held it. */
+  close(): boolean;
+}
+
+export interface AppEventsDeps {
+  windows: () => ClosingWindow[];
+  /** Ends the process and what belongs to it. */
+  end: (code: number) => void;
+}
+
+/** The application's events, and the order in which it quits: request, windows, `quitting`, end. */
+export function createAppEvents({ windows, end }: AppEventsDeps) {
+  const listeners = new Map<keyof AppEvents, Set<(...args: any[]) => void>>();
+  let closing = false;
+
+  function raise<Event extends keyof AppEvents>(event: Event, ...args: Parameters<AppEvents[Event]>): void {
+    for (const listener of [...(listeners.get(event) ?? [])]) listener(...args);
+  }
+
+  /** Raises an event whose default action its listeners may stop; true when one did. */
+  function held(notify: (event: Held) => void): boolean {
+    let prevented = false;
+    let open = true;
+    notify({ prevent: () => void (prevented ||= open) });
+    open = false;
+    return prevented;
+  }
+
+  function quit(): void {
+    if (closing || held((event) => raise('quitRequest', event))) return;
+    closing = true;
+    try {
+      for (const window of windows()) if (!window.destroyed && !window.close()) return;
+    } finally {
+      closing = false;
+    }
+    closing = true;
+    raise('quitting');
+    end(0);
+  }
+
+  return {
+    raise,
+    held,
+    /** To be told after a window has closed for good. */
+    windowClosed(): void {
+      if (closing || windows().some((window) => !window.destroyed)) return;
+      if (listeners.get('allWindowsClosed')?.size) raise('allWindowsClosed');
+      else quit();
+    },
+    quit,
+    exit: (code: number) => end(code),
+    on<Event extends keyof AppEvents>(event: Event, listener: AppEvents[Event]): Off {
+      // A wrapper of its own lets one function listen twice and leave once.
+      const entry = (...args: any[]) => (listener as (...args: any[]) => void)(...args);
+      const set = listeners.get(event) ?? new Set();
+      listeners.set(event, set.add(entry));
+      return () => void set.delete(entry);
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import { spawn } from 'node:child_process';
+
+export interface OpenAddressDeps {
+  environment?: NodeJS.ProcessEnv;
+  print?: (line: string) => void;
+  /** A browser that this call starts may live on: after this long without a refusal it counts as open. */
+  patience?: number;
+}
+
+/** Opens an address in the user's browser; where there is none, the terminal shows it. */
+export function createOpenAddress(deps: OpenAddressDeps = {}) {
+  const { environment = process.env, print = console.log, patience = 3000 } = deps;
+
+  return async function openAddress(address: string): Promise<void> {
+    const { href } = new URL(address);
+    // On a virtual display a browser would open where nobody sees it.
+    const display = (environment.DISPLAY || environment.WAYLAND_DISPLAY) && !environment.TAVIRN_VIRTUAL_DISPLAY;
+    if (!display || !(await opened(href))) print(`Open this address in a browser: ${href}`);
+  };
+
+  async function opened(href: string): Promise<boolean> {
+    const child = spawn('xdg-open', [href], { detached: true, stdio: 'ignore', env: environment });
+    child.unref();
+    return new Promise((done) => {
+      const timer = setTimeout(() => done(true), patience);
+      const settle = (success: boolean) => {
+        clearTimeout(timer);
+        done(success);
+      };
+      child.on('error', () => settle(false)).on('exit', (code) => settle(code === 0));
+    });
+  }
+}

@@ -1,0 +1,102 @@
+// Builds everything into dist/: each part only when one of the files it was made from has changed.
+import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { main, Sorry } from './run.mjs';
+import { root } from './setup.mjs';
+
+/** Native modules stay files of their own. */
+const external = ['better-sqlite3', '@napi-rs/keyring'];
+/** Bundled packages of the older module kind ask for Node's own modules at run time. */
+const banner = {
+  js: "import { createRequire as bundledRequire } from 'node:module'; const require = bundledRequire(import.meta.url);",
+};
+const node = { platform: 'node', format: 'esm', target: 'node20', external, banner, sourcemap: true };
+
+/** Each part makes its files and tells which ones it read. */
+const parts = {
+  main: () => script('app/main.ts', 'main.js', node),
+  'storage-worker': () => script('app/lib/repositories/storage/worker.ts', 'storage-worker.js', node),
+  service: () => script('service/main.ts', 'service.js', node),
+  'bridge-script': () => script('app/shell/bridge-side/entry.ts', 'bridge-script.js', { format: 'iife' }),
+  programs: () => [
+    ...copy('app/shell/platform', '', (name) => name.endsWith('.mjs')),
+    ...copy('app/shell/linux/gjs', 'gjs', () => true),
+  ],
+  window: buildWindow,
+};
+
+export async function build() {
+  const all = Object.entries(parts).map(async ([name, make]) => {
+    const record = join(root, 'dist/.inputs', `${name}.json`);
+    if (unchanged(record)) return;
+    rmSync(record, { force: true });
+    const started = Date.now();
+    const files = [...(await make()), 'package-lock.json', 'scripts/build.mjs'];
+    mkdirSync(join(root, 'dist/.inputs'), { recursive: true });
+    writeFileSync(record, JSON.stringify(Object.fromEntries(files.map((file) => [file, version(file, started)]))));
+  });
+  const failures = (await Promise.allSettled(all)).filter(({ status }) => status === 'rejected');
+  if (failures.length) throw new Sorry(failures.map(({ reason }) => reason.message).join('\n\n'));
+}
+
+/** Vitest calls it before the tests of the whole application. */
+export { build as setup };
+
+async function script(entry, output, options) {
+  const { build: bundle } = await import('esbuild');
+  const { metafile } = await bundle({
+    entryPoints: [entry],
+    outfile: `dist/${output}`,
+    bundle: true,
+    metafile: true,
+    absWorkingDir: root,
+    logLevel: 'silent',
+    ...options,
+  });
+  return Object.keys(metafile.inputs);
+}
+
+function copy(from, to, wanted) {
+  const names = readdirSync(join(root, from)).filter(wanted);
+  for (const name of names) cpSync(join(root, from, name), join(root, 'dist', to, name), { recursive: true });
+  return [from, ...names.map((name) => join(from, name))];
+}
+
+async function buildWindow() {
+  const { build: bundle } = await import('vite');
+  const read = new Set(['vite.config.ts', 'window/index.html']);
+  const note = {
+    name: 'note-inputs',
+    buildEnd() {
+      for (const id of this.getModuleIds()) {
+        const file = relative(root, id.split('?')[0]);
+        if (/^(app|window)\//.test(file)) read.add(file);
+      }
+    },
+  };
+  await bundle({
+    configFile: join(root, 'vite.config.ts'),
+    root: join(root, 'window'),
+    plugins: [note],
+    logLevel: 'error',
+  });
+  return [...read];
+}
+
+function unchanged(record) {
+  try {
+    const files = Object.entries(JSON.parse(readFileSync(record, 'utf8')));
+    return files.every(([file, known]) => version(file) === known);
+  } catch {
+    return false;
+  }
+}
+
+/** What was saved while the build ran may have missed it, and counts as changed. */
+function version(file, before = Infinity) {
+  const { mtimeMs, size } = statSync(join(root, file));
+  return mtimeMs < before ? `${mtimeMs} ${size}` : '';
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await main(build);
