@@ -1,7 +1,7 @@
 import type { AppChange } from '../lib/contracts/app-change.js';
 import type { Capabilities } from '../lib/contracts/account.js';
 import type { DesktopStatus } from '../lib/contracts/desktop-status.js';
-import type { Preferences } from '../lib/contracts/preferences.js';
+import type { Preferences, PreferencesPatch } from '../lib/contracts/preferences.js';
 import type { UpdateState } from '../lib/contracts/updates.js';
 
 type Input = Record<string, unknown>;
@@ -19,7 +19,7 @@ export interface Requests {
   recoverStorage(): { ready: true };
   recoverCredentials(input?: { action?: 'read' | 'restart' }): { ready: boolean } | { restarting: true };
   recoverPreferences(): { ready: boolean };
-  preferences(patch: Partial<Preferences>): Preferences;
+  preferences(patch: PreferencesPatch): Preferences;
   completeSetup(input?: { prepareOnly?: boolean }): DesktopStatus | { canceled: true };
   feishu(input: Input): Answer;
   feishuSetup(input: Input): Answer;

@@ -1,3 +1,4 @@
+import type { Runtime, Stored } from '../data-contracts/index.js';
 import type { Frozen, IntegrationRecord } from './profile.js';
 import type { PreferencesSnapshot } from './preferences.js';
 
@@ -13,7 +14,7 @@ export interface ServiceStatus {
 
 /** One native runtime installation, as `runtimeSummary` reports it. */
 export interface RuntimeRow {
-  runtime: string;
+  runtime: Runtime;
   instanceId: string;
   profile?: string;
   host: string;
@@ -70,7 +71,7 @@ export interface FullStatus extends PreferencesSnapshot {
   version: string;
   bridgeVersion: string;
   runtimes: RuntimeRow[];
-  domainAgents: Record<string, unknown>[];
+  domainAgents: Stored<'agents'>[];
   dataCaptureError: string;
   agentVersion?: string;
   onboardingComplete: boolean;

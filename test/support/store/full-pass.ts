@@ -14,10 +14,10 @@ export async function fullPass(statePath: string, senderActive: boolean, now: ()
   const { eventsStore, agentsStore, relationsStore, bindingsStore, project } = stores;
   const since = now();
   const enabledAt = eventsStore.initialize(statePath, device).enabled_at!;
-  const writing = <Result>(run: () => Result) => run();
+  const storage = { enter: <Result>(run: () => Result) => run(), write: <Result>(run: () => Result) => run() };
   const journal = createJournalCapture(
     { statePath, device, partition },
-    { eventsStore, now, writing, saved: () => {} },
+    { eventsStore, now, storage, saved: () => {} },
   );
   await journal.capture(enabledAt, createPace());
   journal.count(enabledAt);

@@ -39,14 +39,20 @@ export function writeJournal(file: string, content: unknown, at?: number): strin
   return file;
 }
 
-export const feedFile = (statePath: string, number: number) =>
-  `${statePath}.domain-feed/${partition}/${String(number).padStart(20, '0')}-${sha256(`commit ${number}`)}.json`;
+export const feedFile = (statePath: string, number: number, folder = partition) =>
+  `${statePath}.domain-feed/${folder}/${String(number).padStart(20, '0')}-${sha256(`commit ${number}`)}.json`;
 
 export const historyFile = (statePath: string, task: string) =>
   `${statePath}.history/${partition}/${sha256(task)}.json`;
 
-export const writeCommit = (statePath: string, number: number, record: unknown, more: object = {}, at?: number) =>
-  writeJournal(feedFile(statePath, number), { record, consume_after_capture: true, ...more }, at);
+export const writeCommit = (
+  statePath: string,
+  number: number,
+  record: unknown,
+  more: object = {},
+  at?: number,
+  folder?: string,
+) => writeJournal(feedFile(statePath, number, folder), { record, consume_after_capture: true, ...more }, at);
 
 export const writeQueue = (statePath: string, reasons: Record<string, string>) =>
   writeJournal(`${statePath}.batches/${partition}/state.json`, {

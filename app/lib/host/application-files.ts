@@ -1,0 +1,35 @@
+import { readFileSync } from 'node:fs';
+import { access, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { systemCode } from '../contracts/failure.js';
+
+export interface ApplicationMetadata {
+  version: string;
+  tavirnDistribution?: 'signed' | 'release' | 'qa';
+  tavirnBuildID?: string;
+  tavirnPluginPackage?: string;
+}
+
+/** Synchronous: everything that is built at start may depend on it. */
+export function readApplicationMetadata(folder: string): ApplicationMetadata {
+  return JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')) as ApplicationMetadata;
+}
+
+export async function readMaintenanceCache(file: string): Promise<unknown> {
+  return JSON.parse(await readFile(file, 'utf8')) as unknown;
+}
+
+export async function preferencesExist(file: string): Promise<boolean> {
+  try {
+    await access(file);
+    return true;
+  } catch (error) {
+    if (systemCode(error) === 'ENOENT') return false;
+    throw error;
+  }
+}
+
+/** The user chose the path in a save dialog, and so agreed to replace what is there. */
+export async function writeDiagnosticFile(path: string, text: string): Promise<void> {
+  await writeFile(path, text, { mode: 0o600 });
+}

@@ -1,0 +1,64 @@
+import { randomBytes } from 'node:crypto';
+import { link, mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { systemCode } from '../contracts/failure.js';
+
+export interface AtomicJSONOptions {
+  /** Flushes the content before it is published and the folder after it. */
+  durable?: boolean;
+  /** Fails with EEXIST when the file exists. */
+  createOnly?: boolean;
+  /** Runs when everything is written; throwing leaves the target as it was. */
+  beforePublish?: () => void;
+}
+
+/** Writes a JSON file so that a reader sees the whole old or the whole new content, whatever happens to the process. */
+export async function atomicJSON(file: string, value: unknown, options: AtomicJSONOptions = {}): Promise<void> {
+  const folder = dirname(file);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const temporary = `${file}.${randomBytes(8).toString('hex')}.tmp`;
+  const handle = await open(temporary, 'wx', 0o600);
+  try {
+    try {
+      await handle.writeFile(JSON.stringify(value, null, 2));
+      if (options.durable) await handle.sync();
+    } finally {
+      await handle.close();
+    }
+    options.beforePublish?.();
+    if (options.createOnly) {
+      await link(temporary, file);
+      await rm(temporary);
+    } else {
+      await rename(temporary, file);
+    }
+    if (options.durable) await syncFolder(folder);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+export async function syncFolder(folder: string): Promise<void> {
+  const handle = await open(folder, 'r');
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+/** The file's text, or null when there is no such file. */
+export async function readIfPresent(file: string): Promise<string | null> {
+  return unlessMissing(readFile(file, 'utf8'));
+}
+
+/** Null in place of a failure that says that there is no such file. */
+export async function unlessMissing<Result>(work: Promise<Result>): Promise<Result | null> {
+  try {
+    return await work;
+  } catch (error) {
+    if (systemCode(error) === 'ENOENT') return null;
+    throw error;
+  }
+}

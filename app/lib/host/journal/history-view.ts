@@ -1,0 +1,59 @@
+import type { Dirent } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Failure } from '../../contracts/failure.js';
+import { atomicJSON, readIfPresent, unlessMissing } from '../files.js';
+
+/** The received tasks that the user cleared. Their files stay: the Bridge still needs them for its deliveries. */
+export interface HistoryView {
+  version: 1;
+  /** History files, either directly in the history folder or with the folder of their partition. */
+  hidden: string[];
+}
+
+const historyFile = /^[a-f0-9]{64}\.json$/;
+const partitionFolder = /^[a-f0-9]{64}$/;
+const hiddenName = /^(?:[a-f0-9]{64}\/)?[a-f0-9]{64}\.json$/;
+
+export const historyViewFile = (journal: string) => `${journal}.history-view.json`;
+
+export async function readHistoryView(journal: string): Promise<HistoryView | null> {
+  const file = historyViewFile(journal);
+  const info = await unlessMissing(lstat(file));
+  if (info && !info.isFile()) throw new Failure('invalid_history_view');
+  const text = info && (await readIfPresent(file));
+  if (text === null) return null;
+  let view: Partial<HistoryView> | null;
+  try {
+    view = JSON.parse(text) as Partial<HistoryView> | null;
+  } catch (error) {
+    throw new Failure('invalid_history_view', { cause: error });
+  }
+  const { version, hidden } = view ?? {};
+  const valid = Array.isArray(hidden) && hidden.every((name) => typeof name === 'string' && hiddenName.test(name));
+  if (version !== 1 || !valid) throw new Failure('invalid_history_view');
+  return { version, hidden };
+}
+
+/** Hides every received task that there is now. */
+export async function clearHistoryView(
+  journal: string,
+  write: (file: string, value: unknown) => Promise<void> = atomicJSON,
+): Promise<void> {
+  const hidden = new Set((await readHistoryView(journal))?.hidden);
+  const folder = `${journal}.history`;
+  for (const entry of await entriesOf(folder)) {
+    if (entry.isFile() && historyFile.test(entry.name)) hidden.add(entry.name);
+    if (!entry.isDirectory() || !partitionFolder.test(entry.name)) continue;
+    for (const file of await entriesOf(join(folder, entry.name))) {
+      if (file.isFile() && historyFile.test(file.name)) hidden.add(`${entry.name}/${file.name}`);
+    }
+  }
+  await write(historyViewFile(journal), { version: 1, hidden: [...hidden] } satisfies HistoryView);
+}
+
+async function entriesOf(folder: string): Promise<Dirent[]> {
+  const entries = (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? [];
+  if (entries.some((entry) => entry.isSymbolicLink())) throw new Failure('invalid_history_view');
+  return entries;
+}

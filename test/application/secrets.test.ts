@@ -1,0 +1,75 @@
+import { randomBytes } from 'node:crypto';
+import { subscribe, unsubscribe } from 'node:diagnostics_channel';
+import type { ChildProcess } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { localService } from '../support/account.js';
+import {
+  changeStoredProfile,
+  readStoredProfile,
+  startApplication,
+  startApplicationProcess,
+} from '../support/application.js';
+import { temporaryFolder } from '../support/temporary.js';
+import { testVault } from '../support/vault.js';
+
+const secrets = ['feishu-app-secret-0001', 'lark-app-secret-0002', 'glpat-gitlab-token-0003'];
+const [feishu, lark, gitlab] = secrets as [string, string, string];
+
+/** The secrets that stand in a text, as they are or in Base64. */
+const foundIn = (text: string, hidden: string[]) =>
+  hidden.filter((secret) => [secret, Buffer.from(secret).toString('base64')].some((form) => text.includes(form)));
+
+function textOf(folder: string): string {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
+    .join('\n');
+}
+
+test('no secret is ever in the clear: not in a file, the log, the diagnostics or the arguments of a process', async () => {
+  const commands: ChildProcess[] = [];
+  const note = (message: unknown) => void commands.push((message as { process: ChildProcess }).process);
+  subscribe('child_process', note);
+  onTestFinished(() => void unsubscribe('child_process', note));
+
+  const service = await localService();
+  const vaultKey = randomBytes(32);
+  const first = await startApplication({ service, vault: testVault(vaultKey) });
+  const { dataFolder, vault } = first;
+  await first.signIn();
+  await first.quit();
+  await changeStoredProfile(first, {
+    feishu: { appId: 'cli_1', secret: feishu },
+    lark: { appId: 'cli_2', secret: lark },
+    gitlab: { ab: { instance: 'https://git.example', token: gitlab, enabled: true } },
+  });
+  const { key } = await readStoredProfile(first);
+  const hidden = [...secrets, key];
+
+  const crashing = await startApplicationProcess(service, dataFolder, vaultKey);
+  for (const secret of hidden) await crashing.ask('api', `/api/v1/nothing?about=${secret}`);
+  expect(textOf(dataFolder)).toContain('[REDACTED]');
+  const held = service.control.hold({ path: '/api/v1/account/preferences' });
+  void crashing.ask('preferences', { accountLocale: 'zh-CN' });
+  await held.reached;
+  expect(foundIn(readFileSync(`/proc/${crashing.pid}/cmdline`, 'latin1'), hidden)).toEqual([]);
+  await crashing.stop();
+  held.release();
+  expect(foundIn(textOf(dataFolder), hidden)).toEqual([]);
+
+  const last = await startApplication({ service, dataFolder, vault });
+  expect(await last.status()).toMatchObject({ connected: true, localFeishu: { configured: true } });
+  const exported = join(temporaryFolder(), 'diagnostics.json');
+  last.answers.saveFile.push({ canceled: false, path: exported });
+  await last.tavirn.exportLogs({ scope: 'all' });
+  expect(readFileSync(exported, 'utf8')).toContain('/api/v1/nothing?about=[REDACTED]');
+  expect(foundIn(readFileSync(exported, 'utf8'), hidden)).toEqual([]);
+
+  await last.tavirn.disconnect();
+  expect(foundIn(textOf(dataFolder), hidden)).toEqual([]);
+  await last.quit();
+  expect(commands.length).toBeGreaterThan(0);
+  expect(foundIn(commands.flatMap(({ spawnargs }) => spawnargs).join('\n'), hidden)).toEqual([]);
+});

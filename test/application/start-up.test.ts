@@ -1,0 +1,113 @@
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { localService } from '../support/account.js';
+import { startApplication } from '../support/application.js';
+import { temporaryFolder } from '../support/temporary.js';
+
+/** A data folder with an account in it, and what it takes to start on it again. */
+async function signedIn() {
+  const service = await localService();
+  const application = await startApplication({ service });
+  await application.signIn();
+  await application.quit();
+  return { service, dataFolder: application.dataFolder, vault: application.vault };
+}
+
+test('a file in the place of the plugin socket stops the start-up, and the user can still quit', async () => {
+  const service = await localService();
+  const dataFolder = temporaryFolder();
+  writeFileSync(join(dataFolder, 'agent.sock'), 'mine');
+  const application = await startApplication({ service, dataFolder });
+  await expect(application.status()).rejects.toThrow('desktop_startup_failed');
+  await expect(application.tavirn.connect(service.address, service.control.newKey())).rejects.toThrow(
+    'desktop_startup_failed',
+  );
+  expect(await application.tavirn.startupStatus()).not.toBe('ready');
+  await application.tavirn.quit();
+  expect(await application.ended).toBe(0);
+  expect(readFileSync(join(dataFolder, 'agent.sock'), 'utf8')).toBe('mine');
+});
+
+test('data of a newer version is left alone until the user can retry', async () => {
+  const start = await signedIn();
+  const schema = join(start.dataFolder, '.upgrade/schema.json');
+  const known = readFileSync(schema, 'utf8');
+  writeFileSync(schema, known.replace('"rules":1', '"rules":99'));
+
+  const application = await startApplication(start);
+  const { tavirn } = application;
+  const code = 'domain_storage_upgrade_required';
+  expect(await application.status()).toMatchObject({ connected: false, storageRecovery: { error: code } });
+  await expect(tavirn.connect(start.service.address, start.service.control.newKey())).rejects.toThrow(
+    'storage_migration_failed',
+  );
+  await expect(tavirn.recoverStorage()).rejects.toThrow(code);
+  writeFileSync(schema, known);
+  expect(await tavirn.recoverStorage()).toEqual({ ready: true });
+  expect(await application.status()).toMatchObject({ connected: true, storageRecovery: null });
+});
+
+test('maintenance closes the application to everything but its status, across a restart, until it ends', async () => {
+  const start = await signedIn();
+  const { control } = start.service;
+  const first = await startApplication(start);
+  control.announce({ phase: 'maintenance', message: 'Back soon' });
+  await expect(first.tavirn.account()).rejects.toThrow('service_maintenance');
+  const resting = { serviceStatus: { phase: 'maintenance', message: 'Back soon' } };
+  expect(await first.status()).toMatchObject(resting);
+  expect(await first.status()).not.toHaveProperty('connected');
+  await expect(first.tavirn.storage()).rejects.toThrow('service_maintenance');
+  await first.quit();
+
+  // The service can't even tell any more: the last run knew.
+  control.fail({ path: '/api/service-status', fault: { status: 502, body: '' } });
+  const second = await startApplication(start);
+  expect(await second.status()).toMatchObject(resting);
+  control.announce({ phase: 'normal' });
+  second.raise.windowFocused();
+  await expect.poll(second.status).toMatchObject({ connected: true });
+});
+
+test('without its keyring the application says so, and goes on once it is back', async () => {
+  const start = await signedIn();
+  start.vault.unlocked = false;
+  const application = await startApplication(start);
+  const missing = 'linux_secret_store_unavailable';
+  expect(await application.status()).toMatchObject({ connected: false, credentialError: missing });
+  await expect(application.tavirn.official()).rejects.toThrow(missing);
+  expect(await application.tavirn.recoverCredentials()).toEqual({ ready: false });
+  start.vault.unlocked = true;
+  expect(await application.tavirn.recoverCredentials()).toEqual({ ready: true });
+  expect(await application.status()).toMatchObject({ connected: true, credentialError: '' });
+});
+
+test('a relaunch for the keyring drains, starts the application again and ends', async () => {
+  const start = await signedIn();
+  start.vault.unlocked = false;
+  const application = await startApplication(start);
+  expect(await application.tavirn.recoverCredentials({ action: 'restart' })).toEqual({ restarting: true });
+  expect(await application.ended).toBe(0);
+  expect(application.done.startsAgain).toBe(1);
+});
+
+test('a second instance brings the first to the front and leaves every file as it is', async () => {
+  const start = await signedIn();
+  const first = await startApplication(start);
+  await first.status();
+  first.window.close();
+  expect(first.window.visible).toBe(false);
+  first.raise.secondInstance([]);
+  await expect.poll(() => first.window.visible).toBe(true);
+  await first.quit();
+
+  const files = () =>
+    readdirSync(start.dataFolder, { recursive: true, encoding: 'utf8' })
+      .sort()
+      .map((name) => [name, statSync(join(start.dataFolder, name)).mtimeMs]);
+  const before = files();
+  const second = await startApplication({ ...start, firstInstance: false });
+  expect(await second.ended).toBe(0);
+  expect(() => second.window).toThrow();
+  expect(files()).toEqual(before);
+});

@@ -1,0 +1,148 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { expect, onTestFinished } from 'vitest';
+import { createApplication } from '../../app/application.js';
+import type { RequestName } from '../../app/bridge/requests.js';
+import type { Surroundings } from '../../app/composition/surroundings.js';
+import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
+import type { Profile } from '../../app/lib/contracts/profile.js';
+import { createSecureStorage, openJSON, sealJSON, type SecureEnvelope } from '../../app/lib/host/secure-storage.js';
+import type { LocalService } from '../../service/server.js';
+import type { ApplicationTask } from './application-process.js';
+import { createScriptedShell, type ScriptedShellOptions } from './scripted-shell.js';
+import { temporaryFolder } from './temporary.js';
+
+const repository = join(import.meta.dirname, '../..');
+let storageWorker: Promise<Uint8Array> | undefined;
+
+async function buildStorageWorker(): Promise<Uint8Array> {
+  const { outputFiles } = await build({
+    entryPoints: [join(repository, 'app/lib/repositories/storage/worker.ts')],
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    external: ['better-sqlite3'],
+    write: false,
+  });
+  return outputFiles[0]!.contents;
+}
+
+/** What the application reads of its build, made from the sources of this moment. */
+async function applicationFolder(): Promise<string> {
+  const folder = temporaryFolder();
+  mkdirSync(join(folder, 'dist'));
+  symlinkSync(join(repository, 'node_modules'), join(folder, 'node_modules'));
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ version: '1.0.0', type: 'module' }));
+  writeFileSync(join(folder, 'dist/bridge-script.js'), '');
+  writeFileSync(join(folder, 'dist/storage-worker.js'), await (storageWorker ??= buildStorageWorker()));
+  return folder;
+}
+
+const surroundings = (
+  service: LocalService,
+  home: string,
+  platform: NodeJS.Platform,
+  args: string[],
+): Surroundings => ({
+  platform,
+  architecture: 'x64',
+  args,
+  environment: {
+    TAVIRN_OFFICIAL_URL: service.address,
+    TAVIRN_DESKTOP_DEV: '1',
+    TAVIRN_INTERNAL_CONFIGURATION: '1',
+  },
+  home,
+});
+
+export interface ApplicationOptions extends Partial<ScriptedShellOptions> {
+  service: LocalService;
+  args?: string[];
+}
+
+/** The whole application on a scripted shell, signed in to nothing yet. It quits with the test. */
+export async function startApplication({ service, args = [], ...options }: ApplicationOptions) {
+  const { dataFolder = temporaryFolder(), macOS } = options;
+  const shell = createScriptedShell({ ...options, dataFolder, applicationFolder: await applicationFolder() });
+  const application = createApplication(
+    shell.shell,
+    surroundings(service, dataFolder, macOS ? 'darwin' : 'linux', args),
+  );
+  await application.start();
+
+  const quit = () => {
+    shell.shell.app.quit();
+    return shell.ended;
+  };
+  onTestFinished(async () => {
+    service.control.release();
+    await quit();
+  });
+
+  const user = {
+    dataFolder,
+    quit,
+    /** What the window's page asks through. */
+    get tavirn() {
+      return shell.window.tavirn;
+    },
+    status: async () => (await shell.window.tavirn.status()) as FullStatus,
+    /** As the user does it in the browser. Gives the page on which the browser ends. */
+    async signIn(): Promise<string> {
+      await shell.window.tavirn.official();
+      const page = await fetch(shell.done.openedAddresses.at(-1)!);
+      expect(page.status).toBe(200);
+      return page.text();
+    },
+  };
+  // With its getters, since there may be no window yet, or a new one later.
+  return Object.defineProperties(shell, Object.getOwnPropertyDescriptors(user)) as typeof shell & typeof user;
+}
+
+export type RunningApplication = Awaited<ReturnType<typeof startApplication>>;
+
+type Stored = Pick<RunningApplication, 'dataFolder' | 'vault'>;
+const profileFile = ({ dataFolder }: Stored) => join(dataFolder, 'service.json');
+
+export async function readStoredProfile(from: Stored): Promise<Profile> {
+  const envelope = JSON.parse(readFileSync(profileFile(from), 'utf8')) as SecureEnvelope;
+  return (await openJSON(createSecureStorage(from.vault), envelope)).value as Profile;
+}
+
+/** Sets up what no request of the window can do yet. Only while no application runs on these files. */
+export async function changeStoredProfile(of: Stored, change: Partial<Profile>): Promise<void> {
+  const profile = { ...(await readStoredProfile(of)), ...change };
+  writeFileSync(profileFile(of), JSON.stringify(await sealJSON(createSecureStorage(of.vault), 2, profile)));
+}
+
+/** The same in a process of its own, on files that are there already. */
+export async function startApplicationProcess(service: LocalService, dataFolder: string, vaultKey: Buffer) {
+  const child = fork(join(import.meta.dirname, 'application-process.ts'), { execArgv: ['--import', 'tsx'] });
+  const ended = once(child, 'exit');
+  const stop = async () => {
+    child.kill('SIGKILL');
+    await ended;
+  };
+  onTestFinished(stop);
+  const task: ApplicationTask = {
+    folders: { dataFolder, applicationFolder: await applicationFolder() },
+    surroundings: surroundings(service, dataFolder, 'linux', []),
+    vaultKey: vaultKey.toString('hex'),
+  };
+  child.send(task);
+  await once(child, 'message');
+  return {
+    pid: child.pid!,
+    /** Without a warning, as a power cut does. */
+    stop,
+    /** As the window's page asks. */
+    async ask(request: RequestName, ...args: unknown[]): Promise<any> {
+      const heard = once(child, 'message');
+      child.send([request, ...args]);
+      return (await heard)[0];
+    },
+  };
+}

@@ -1,0 +1,114 @@
+import Gio from 'gi://Gio';
+import GLib from 'gi://GLib';
+import System from 'system';
+
+/** What a desktop session offers on its buses: a tray, notifications, settings and power events. One command a line. */
+const bus = Gio.bus_get_sync(Gio.BusType.SESSION, null);
+const tell = (message) => print(JSON.stringify(message));
+const own = (name) => Gio.bus_own_name_on_connection(bus, name, Gio.BusNameOwnerFlags.NONE, null, null);
+// What nothing holds, the collector takes off the bus.
+const served = [];
+const serve = (name, path, description, handlers) => {
+  const object = Gio.DBusExportedObject.wrapJSObject(`<node>${description}</node>`, handlers);
+  served.push(object);
+  object.export(bus, path);
+  if (name) own(name);
+  return object;
+};
+const call = (name, path, face, method, parameters) =>
+  bus.call_sync(name, path, face, method, parameters, null, Gio.DBusCallFlags.NONE, 5000, null).recursiveUnpack();
+
+let item = null;
+let tray = 0;
+serve(
+  null,
+  '/StatusNotifierWatcher',
+  `<interface name="org.kde.StatusNotifierWatcher">
+      <method name="RegisterStatusNotifierItem"><arg type="s" direction="in"/></method>
+      <property name="IsStatusNotifierHostRegistered" type="b" access="read"/>
+    </interface>`,
+  {
+    IsStatusNotifierHostRegistered: true,
+    RegisterStatusNotifierItem(name) {
+      item = name;
+      tell({ tray: 'registered' });
+    },
+  },
+);
+
+const notices = serve(
+  'org.freedesktop.Notifications',
+  '/org/freedesktop/Notifications',
+  `<interface name="org.freedesktop.Notifications">
+    <method name="GetCapabilities"><arg type="as" direction="out"/></method>
+    <method name="Notify">
+      <arg type="s" direction="in"/><arg type="u" direction="in"/><arg type="s" direction="in"/>
+      <arg type="s" direction="in"/><arg type="s" direction="in"/><arg type="as" direction="in"/>
+      <arg type="a{sv}" direction="in"/><arg type="i" direction="in"/><arg type="u" direction="out"/>
+    </method>
+    <signal name="ActionInvoked"><arg type="u"/><arg type="s"/></signal>
+  </interface>`,
+  {
+    GetCapabilities: () => ['body', 'body-markup', 'actions'],
+    Notify(_application, _replaces, _icon, title, body) {
+      tell({ notice: { title, body } });
+      return 7;
+    },
+  },
+);
+
+const settings = serve(
+  'org.freedesktop.portal.Desktop',
+  '/org/freedesktop/portal/desktop',
+  `<interface name="org.freedesktop.portal.Settings">
+    <method name="Read"><arg type="s" direction="in"/><arg type="s" direction="in"/><arg type="v" direction="out"/></method>
+    <signal name="SettingChanged"><arg type="s"/><arg type="s"/><arg type="v"/></signal>
+  </interface>`,
+  { Read: () => new GLib.Variant('(v)', [new GLib.Variant('v', new GLib.Variant('u', 0))]) },
+);
+
+const power = serve(
+  'org.freedesktop.login1',
+  '/org/freedesktop/login1',
+  `<interface name="org.freedesktop.login1.Manager"><signal name="PrepareForSleep"><arg type="b"/></signal></interface>`,
+  {},
+);
+
+const menu = (method, parameters) =>
+  call(item, '/StatusNotifierItem/Menu', 'com.canonical.dbusmenu', method, parameters);
+
+const commands = {
+  setTray(there) {
+    if (there && !tray) tray = own('org.kde.StatusNotifierWatcher');
+    if (there || !tray) return;
+    Gio.bus_unown_name(tray);
+    tray = 0;
+  },
+  clickTray: () =>
+    call(item, '/StatusNotifierItem', 'org.kde.StatusNotifierItem', 'Activate', GLib.Variant.new('(ii)', [0, 0])),
+  readMenu() {
+    const [, [, , entries]] = menu('GetLayout', new GLib.Variant('(iias)', [0, -1, []]));
+    return entries.map(([id, { type, label, enabled }]) => ({ id, label: type ?? label, enabled: enabled ?? true }));
+  },
+  chooseInMenu: (id) => menu('Event', new GLib.Variant('(isvu)', [id, 'clicked', new GLib.Variant('i', 0), 0])),
+  clickNotice: () => notices.emit_signal('ActionInvoked', new GLib.Variant('(us)', [7, 'default'])),
+  setDark: (dark) =>
+    settings.emit_signal(
+      'SettingChanged',
+      new GLib.Variant('(ssv)', ['org.freedesktop.appearance', 'color-scheme', new GLib.Variant('u', dark ? 1 : 2)]),
+    ),
+  sleep: (going) => power.emit_signal('PrepareForSleep', new GLib.Variant('(b)', [going])),
+};
+
+const input = new Gio.DataInputStream({ base_stream: new Gio.UnixInputStream({ fd: 0 }) });
+const read = () =>
+  input.read_line_async(GLib.PRIORITY_DEFAULT, null, (_, result) => {
+    const [line] = input.read_line_finish_utf8(result);
+    if (line === null) System.exit(0);
+    const [command, argument] = JSON.parse(line);
+    tell({ done: commands[command](argument) ?? null });
+    read();
+  });
+read();
+tell({ started: true });
+new GLib.MainLoop(null, false).run();

@@ -1,0 +1,43 @@
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { startDesktop as startSession } from '../../scripts/desktop.mjs';
+
+/** A private Linux desktop whose tray, notifications, settings and power events the test plays. */
+export async function startDesktop() {
+  const session = await startSession();
+  const { environment } = session;
+  environment.DBUS_SYSTEM_BUS_ADDRESS = environment.DBUS_SESSION_BUS_ADDRESS;
+
+  const services = spawn('gjs', ['-m', join(import.meta.dirname, 'desktop-services.js')], {
+    env: environment,
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  const ended = new Promise((done) => services.on('exit', done));
+  const waiting: ((value: any) => void)[] = [];
+  const events: { tray?: string; notice?: { title: string; body: string } }[] = [];
+  await new Promise<void>((started) => {
+    createInterface({ input: services.stdout }).on('line', (line) => {
+      const message = JSON.parse(line) as { done?: unknown; started?: true } & (typeof events)[number];
+      if (message.started) started();
+      else if ('done' in message) waiting.shift()!(message.done);
+      else events.push(message);
+    });
+  });
+
+  return {
+    environment,
+    /** Tray registrations and notifications so far. */
+    events,
+    /** One of the commands of desktop-services.js. */
+    run(command: string, argument?: unknown): Promise<any> {
+      services.stdin.write(`${JSON.stringify([command, argument])}\n`);
+      return new Promise((done) => waiting.push(done));
+    },
+    async stop(): Promise<void> {
+      services.stdin.end();
+      await ended;
+      await session.stop();
+    },
+  };
+}

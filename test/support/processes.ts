@@ -1,0 +1,27 @@
+import { readdirSync, readFileSync } from 'node:fs';
+
+/** The living processes that a process started, and those that they started, on Linux. */
+export function descendants(of: number): { id: number; command: string }[] {
+  const parents = new Map<number, number>();
+  for (const name of readdirSync('/proc').filter((entry) => /^\d+$/.test(entry))) {
+    const [state, parent] = read(`/proc/${name}/stat`)
+      .replace(/^.*\) /s, '')
+      .split(' ');
+    if (parent && state !== 'Z') parents.set(Number(name), Number(parent));
+  }
+  const found: number[] = [of];
+  for (const id of found) for (const [child, parent] of parents) if (parent === id) found.push(child);
+  return found.slice(1).map((id) => ({ id, command: read(`/proc/${id}/cmdline`).replaceAll('\0', ' ').trim() }));
+}
+
+/** False also for one that has ended and that nobody has collected. */
+export const isRunning = (id: number) => /\) [^Z]/.test(read(`/proc/${id}/stat`));
+
+/** It may end while we look. */
+function read(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
+}

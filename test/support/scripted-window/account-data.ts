@@ -1,0 +1,77 @@
+/** What the hosted service and this computer would answer for the account of the scripted window. */
+
+const now = Math.floor(Date.UTC(2026, 2, 5, 10, 42) / 1000);
+
+export const capabilities = {
+  apiVersion: 'v1',
+  spaceId: 'space-1',
+  artifactBindingsVersion: 1,
+  handoffVersion: 2,
+  feedbackVersion: 1,
+  onboardingVersion: 1,
+  dispatchVersion: 1,
+  runtimeRoutingVersion: 1,
+  runtimes: ['openclaw', 'codex'],
+  googleDocsFeedbackVersion: 3,
+  providers: [],
+};
+
+export const snapshot = {
+  connections: {
+    github: { connected: true, display_name: 'octo-team' },
+    notion: { connected: true, status: 'authorized', webhook_ready: true, display_name: 'Relay Labs' },
+    google: { connected: true, display_name: 'drive@relay.example' },
+  },
+  repositories: { 7: { id: 7, repo: 'relay/webhooks', installation_id: 3 } },
+  overrides: {},
+  installations: { 3: { account: 'octo-team' } },
+  github: { id: 1 },
+  feishu_source: { app_id: 'cli_1', status: 'ready', display_name: 'Design reviews' },
+  gitlab_local: {
+    instances: [{ instance: 'git.relay.internal', enabled: true }],
+    tracked: [],
+    receiver_error: 'gitlab_poll_failed',
+  },
+};
+
+export const account = {
+  user: { name: 'Robin Vale', email: 'robin@relay.example', provider: 'github' },
+  plan: 'pro',
+  membership: { plan: 'pro', acquisition: 'subscription', billingCycle: 'yearly', status: 'active' },
+  locale: 'en',
+};
+
+export const usage = { usage: { events: 1284 }, limits: { monthlyEvents: 5000 } };
+
+export const rules = { revision: 4, providers: ['github'], rules: { github: 'Answer in the pull request.' } };
+
+export const events = [
+  {
+    id: 'e1',
+    provider: 'github',
+    title: 'PR 新行评论',
+    generated_title: true,
+    repo: 'relay/webhooks #482',
+    created_at: now,
+  },
+  { id: 'e2', provider: 'feishu', title: '新讨论回复', generated_title: true, created_at: now - 1500 },
+  { id: 'e3', provider: 'notion', title: '新评论', generated_title: true, created_at: now - 4300 },
+  {
+    id: 'e4',
+    provider: 'github',
+    title: 'PR 评审',
+    generated_title: true,
+    repo: 'relay/console #97',
+    created_at: now - 6700,
+  },
+];
+
+export const reviews = [
+  {
+    id: 'f1',
+    roundId: 'r1',
+    captureKind: 'text',
+    collaborationTitle: 'Pricing page, second round',
+    createdAt: (now - 2640) * 1000,
+  },
+];

@@ -1,0 +1,127 @@
+import { requestNames, type TavirnBridge } from '../../../app/bridge/requests.js';
+import type { AppChange, ChangeType } from '../../../app/lib/contracts/app-change.js';
+import type { DesktopStatus, FullStatus } from '../../../app/lib/contracts/desktop-status.js';
+import type { Preferences } from '../../../app/lib/contracts/preferences.js';
+import * as data from './account-data.js';
+import { newAccount, windowStates, type WindowStateName } from './states.js';
+
+export interface ScriptedBridge {
+  tavirn: TavirnBridge;
+  /** Every request so far, with its arguments. */
+  calls: [name: string, ...args: unknown[]][];
+  status: DesktopStatus;
+  /** Changes the status as the main process would, with a hint. */
+  update(patch: Partial<FullStatus>): void;
+  publish(type: ChangeType, entityId?: string): void;
+  /** Replaces the answers of a request; a code makes it fail the way the real bridge does. */
+  answer(name: string, reply: (...args: any[]) => unknown): void;
+}
+
+/** Stands in for the main process, so that the page runs in a plain browser. */
+export function scriptedBridge(
+  state: WindowStateName = 'home',
+  preferences: Partial<Preferences> = {},
+): ScriptedBridge {
+  const answers = new Map<string, (...args: any[]) => unknown>();
+  const listeners = new Set<(change: AppChange) => void>();
+  const calls: ScriptedBridge['calls'] = [];
+  const isNew = state === 'quickstart';
+  let sequence = 0;
+  let status = withPreferences(windowStates[state], preferences);
+
+  function publish(type: ChangeType, entityId?: string) {
+    const scope = 'changeScope' in status ? status.changeScope : '';
+    const change = { version: 1, type, scope, streamId: 'scripted', sequence: ++sequence, entityId } as const;
+    for (const listener of listeners) listener(change);
+  }
+
+  function update(patch: Partial<FullStatus>) {
+    status = { ...status, ...patch } as DesktopStatus;
+    publish('receiver.changed');
+  }
+
+  const endpoints: Record<string, unknown> = {
+    '/api/v1/state': isNew ? {} : data.snapshot,
+    '/api/v1/capabilities': data.capabilities,
+    '/api/v1/usage': isNew ? { ...data.usage, usage: { events: 0 } } : data.usage,
+    '/api/v1/events': { items: isNew ? [] : data.events },
+  };
+
+  const given: { [Name in keyof TavirnBridge]?: (...args: any[]) => unknown } = {
+    status: () => status,
+    refreshStatus: () => status,
+    startupStatus: () => 'keychain',
+    api: (endpoint: string) => endpoints[endpoint.split('?')[0]!] ?? fail('not_found'),
+    account: () => ({ ...data.account, locale: status.locale }),
+    accountAvatar: () => '',
+    agentRules: () => (isNew ? { revision: 1, providers: [], rules: {} } : data.rules),
+    browserReviews: () => ({ items: isNew ? [] : data.reviews, total: data.reviews.length, next: null }),
+    preferences(patch: Partial<Preferences>) {
+      status = withPreferences(status, patch);
+      publish('preferences.changed');
+      return status.preferences;
+    },
+    official() {
+      update({ pairing: true });
+      return { pending: true };
+    },
+    connect() {
+      status = withPreferences(newAccount, status.preferences);
+      return { capabilities: data.capabilities };
+    },
+    quit: () => ({ quitting: true }),
+    openURL: () => undefined,
+    copy: () => ({ ok: true }),
+    update: () => ({ state: 'idle', manual: true, message: '当前版本已是最新。' }),
+    recoverCredentials: () => ({ ready: false }),
+    recoverPreferences: () => ({ ready: false }),
+    start: () =>
+      update({ running: true, paused: false, starting: false, stoppedByUser: false, pushState: 'connected' }),
+    stop: () => update({ running: false, paused: true, stoppedByUser: true, pushState: 'paused' }),
+  };
+  for (const [name, reply] of Object.entries(given)) answers.set(name, reply);
+  if (state === 'startup') answers.set('status', () => new Promise(() => {}));
+  if (state === 'startup-failed') answers.set('status', () => fail('desktop_startup_failed'));
+
+  const request =
+    (name: string) =>
+    async (...args: unknown[]) => {
+      calls.push([name, ...args]);
+      const reply = answers.get(name) ?? (() => fail('not_available_yet'));
+      try {
+        return structuredClone(await reply(...args));
+      } catch (error) {
+        throw new Error(`Error invoking remote method 'tavirn:${name}': Error: ${(error as Error).message}`, {
+          cause: error,
+        });
+      }
+    };
+
+  const tavirn = {
+    ...Object.fromEntries(requestNames.map((name) => [name, request(name)])),
+    onChanged(listener: (change: AppChange) => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  } as unknown as TavirnBridge;
+
+  return {
+    tavirn,
+    calls,
+    get status() {
+      return status;
+    },
+    update,
+    publish,
+    answer: (name, reply) => void answers.set(name, reply),
+  };
+}
+
+export function fail(code: string): never {
+  throw new Error(code);
+}
+
+function withPreferences(status: DesktopStatus, patch: Partial<Preferences>): DesktopStatus {
+  const preferences = { ...status.preferences, ...patch };
+  return { ...status, preferences, locale: preferences.locale === 'zh-CN' ? 'zh-CN' : 'en' };
+}

@@ -1,0 +1,66 @@
+import { spawn } from 'node:child_process';
+import { createServer, type AddressInfo } from 'node:net';
+import { descendants } from './processes.js';
+
+export interface DrivenWindow {
+  /** Runs a function body in the page; a promise that it returns is awaited. */
+  run(body: string, ...args: unknown[]): Promise<any>;
+  stop(): Promise<void>;
+}
+
+/** Starts an application through WebKitWebDriver and drives the page of its real window. */
+export async function driveWindow(command: string[], environment: NodeJS.ProcessEnv): Promise<DrivenWindow> {
+  const port = await freePort();
+  const driver = spawn('WebKitWebDriver', [`--port=${port}`, '--host=127.0.0.1'], {
+    env: environment,
+    stdio: 'ignore',
+  });
+  const ended = new Promise((done) => driver.on('exit', done));
+  const address = `http://127.0.0.1:${port}`;
+
+  async function ask(method: string, path: string, body?: object): Promise<any> {
+    const answer = await fetch(address + path, { method, body: body && JSON.stringify(body) });
+    const { value } = (await answer.json()) as { value: { error?: string; message?: string } };
+    if (!answer.ok) throw new Error(`${value.error}: ${value.message}`);
+    return value;
+  }
+
+  async function stop(): Promise<void> {
+    const started = descendants(driver.pid!);
+    driver.kill();
+    await ended;
+    // The application may have held its window open.
+    for (const { id } of started) {
+      try {
+        process.kill(id, 'SIGKILL');
+      } catch {
+        // It has ended by itself.
+      }
+    }
+  }
+
+  try {
+    while (!(await ask('GET', '/status').catch(() => null))) await new Promise((next) => setTimeout(next, 20));
+    const [binary, ...args] = command;
+    const { sessionId } = await ask('POST', '/session', {
+      capabilities: { alwaysMatch: { 'webkitgtk:browserOptions': { binary, args } } },
+    });
+    const session = `/session/${sessionId}`;
+    await ask('POST', `${session}/timeouts`, { script: 60_000 });
+    return {
+      run: (body, ...values) => ask('POST', `${session}/execute/sync`, { script: body, args: values }),
+      stop,
+    };
+  } catch (error) {
+    await stop();
+    throw error;
+  }
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const { port } = server.address() as AddressInfo;
+  await new Promise((closed) => server.close(closed));
+  return port;
+}
