@@ -1,0 +1,125 @@
+import { eventPlatformName } from '../../app/lib/domain/event-presentation.js';
+import { appLogo } from '../assets/logo.js';
+import type { Loose } from './state.js';
+
+export interface CatalogEntry {
+  readonly id: string;
+  readonly name: string;
+  readonly icon?: string;
+  readonly description: string;
+  readonly supported: boolean;
+  /** Needs no connection. */
+  readonly builtIn?: boolean;
+}
+
+/** By file name, the marks in `assets/brands`. */
+const brandIcons = import.meta.glob<string>('../assets/brands/*.svg', {
+  eager: true,
+  query: '?no-inline',
+  import: 'default',
+});
+
+type Details = Partial<Pick<CatalogEntry, 'description' | 'supported' | 'builtIn' | 'icon'>>;
+
+const entry = (id: string, name: string, mark = '', details: Details = {}): CatalogEntry => ({
+  id,
+  name,
+  icon: brandIcons[`../assets/brands/${mark}.svg`],
+  description: '',
+  supported: false,
+  ...details,
+});
+
+const originalConversation = '原对话事件接入';
+const agent = (id: string, name: string, mark: string, description = originalConversation) =>
+  entry(id, name, mark, { description, supported: true });
+const plannedAgent = (id: string, name: string, mark: string) =>
+  entry(id, name, mark, { description: originalConversation });
+const source = (id: string, name: string, mark: string, description: string, details: Details = {}) =>
+  entry(id, name, mark, { description, supported: true, ...details });
+
+export const agentPlatforms: readonly CatalogEntry[] = [
+  agent('openclaw', 'OpenClaw', 'openclaw', '检测本机环境，接入原对话'),
+  agent('codex', 'Codex', 'codex'),
+  agent('claude-code', 'Claude Code', 'claude-code'),
+  agent('hermes', 'Hermes Agent', 'hermes'),
+  agent('deepseek-harness', 'DeepSeek Harness', 'deepseek-harness', '桌面和本机 Web 原对话接入'),
+  agent('opencode', 'OpenCode Desktop', 'opencode'),
+  plannedAgent('antigravity', 'Google Antigravity', 'antigravity'),
+  plannedAgent('workbuddy', 'WorkBuddy', 'workbuddy'),
+  plannedAgent('muse', 'Meta Muse', 'muse'),
+  plannedAgent('dots', 'OpenAI Dots', 'dots'),
+  plannedAgent('grok-bot', 'Grok Bot', 'grok-bot'),
+];
+
+export const sourcePlatforms: readonly CatalogEntry[] = [
+  source('browser', eventPlatformName('browser'), '', '在授权的网站上与本地 Agent 协作', {
+    builtIn: true,
+    icon: appLogo,
+  }),
+  source('system-notifications', '系统通知', 'system-notifications', 'Mac 通知与 iPhone 转发通知', { builtIn: true }),
+  source('github', 'GitHub', 'github', 'PR 进展与协作事件'),
+  source('feishu', '飞书', 'feishu', '文档与表格协作'),
+  source('lark', 'Lark', 'feishu', '云文档、Sheets、Base 与看板协作'),
+  source('notion', 'Notion', 'notion', '页面与块评论协作'),
+  source('gitee', 'Gitee', 'gitee', '公开与私有仓库 PR 协作'),
+  source('gitlab', 'GitLab', 'gitlab', '公共与自托管实例的 MR 协作'),
+  source('google', 'Google Drive', 'google-drive', '文档、表格和演示文稿批注'),
+  // The service says whether it offers Linear.
+  source('linear', 'Linear', 'linear', 'Issue 评论与状态更新', { supported: false }),
+  source('clickup', 'ClickUp', 'clickup', '任务评论与状态更新'),
+  source('bitbucket', 'Bitbucket Cloud', 'bitbucket', '合并请求评论与行内讨论'),
+  source('frameio', 'Frame.io', 'frameio', '视频版本与帧位置评论'),
+  source('gmail', 'Gmail', 'gmail', '接收收件箱新邮件'),
+  source('websub', '网站更新', '', '接收支持 WebSub 的网站新文章'),
+];
+
+/** What the Google Drive source accepts. */
+export const googleFileKinds: readonly CatalogEntry[] = [
+  entry('google-docs', 'Google Docs', 'google-docs'),
+  entry('google-sheets', 'Google Sheets', 'google-sheets'),
+  entry('google-slides', 'Google Slides', 'google-slides'),
+];
+
+/** Name and mark of a platform of which only the id is at hand. */
+export const platformCatalog: ReadonlyMap<string, CatalogEntry> = new Map(
+  [...agentPlatforms, ...sourcePlatforms, ...googleFileKinds, entry('figma', 'Figma', 'figma')].map((platform) => [
+    platform.id,
+    platform,
+  ]),
+);
+
+export const deliveryStatusLabels: ReadonlyMap<string, string> = new Map([
+  ['held', '已保留，未自动发送'],
+  ['origin_marker_missing', '缺少有效来源标记'],
+  ['pending', '等待接收'],
+  ['running', '正在投递'],
+  ['done', '已送回原对话'],
+  ['sent', '已通知'],
+  ['failed', '投递失败'],
+  ['uncertain', '需要核查'],
+  ['cancelled', '已取消'],
+  ['skipped', '无需投递'],
+  ['registered', '已识别原对话'],
+  ['unbound', '没有来源标记'],
+  ['awaiting_registration', '来源尚未核验'],
+  ['own_version_recorded', '已记录自身更新'],
+]);
+
+export const githubPermissionLabels: ReadonlyMap<string, string> = new Map([
+  ['metadata', '仓库信息'],
+  ['pull_requests', 'PR'],
+  ['issues', 'PR 讨论'],
+]);
+
+export const deviceNotificationSources = ['mac-notifications', 'iphone-notifications'] as const;
+
+/** The repositories of a connections snapshot, each with its receiving override and its account. */
+export function githubRepositories(snapshot: Loose | null | undefined): Loose[] {
+  const { repositories = {}, overrides = {}, installations = {} } = snapshot ?? {};
+  return Object.values<Loose>(repositories).map((repository) => ({
+    ...repository,
+    override: overrides[`id:${repository.id}`] ?? {},
+    account: installations[repository.installation_id]?.account || String(repository.repo ?? '').split('/')[0],
+  }));
+}

@@ -1,0 +1,56 @@
+export const feishuErrors = {
+  feishu_contact_permission_denied: '发送应用不能查询飞书通讯录。请在飞书开放平台开通通讯录权限并发布应用。',
+  feishu_user_not_found:
+    '未找到接收人。请核对成员邮箱或手机号，并确认发送应用的数据权限范围包含该成员；企业邮箱请改用手机号查询。',
+  feishu_http_400: '飞书拒绝了请求（HTTP 400）。请检查发送应用的配置、发布状态和接收人联系方式。',
+  feishu_api_230001: '飞书未接受发送参数（230001）。请重新发送测试；仍未显示具体失败字段时，请联系 Tavirn 排查。',
+  feishu_message_parameter_230001_receive_id:
+    '飞书无法识别接收人（230001 / receive_id）。请编辑接收人，用当前发送应用重新查询并选择成员。',
+  feishu_message_parameter_230001_receive_id_type:
+    '飞书不支持这种接收人类型（230001 / receive_id_type）。请编辑接收人，重新查询并选择成员。',
+  feishu_message_parameter_230001_msg_type:
+    '飞书不支持这种消息类型（230001 / msg_type）。请更新 Tavirn 后重新发送测试。',
+  feishu_message_parameter_230001_content: '飞书未接受消息内容（230001 / content）。请更换提醒样式后重新发送测试。',
+  feishu_message_parameter_230001_uuid: '飞书未接受消息编号（230001 / uuid）。请重新发送测试。',
+  feishu_message_parameter_230001_auth: '飞书未接受发送应用的凭证（230001 / auth）。请核对 App ID 和 App Secret。',
+  feishu_message_parameter_230001_auth_type: '飞书未接受发送应用的授权方式（230001 / auth_type）。请重新绑定发送应用。',
+  feishu_message_parameter_230001_app_id: '飞书无法识别发送应用（230001 / app_id）。请核对 App ID。',
+  feishu_api_230002: '发送应用的机器人不在这个群里（230002）。请先把它加入群聊。',
+  feishu_api_230006: '发送应用未启用机器人（230006）。请在飞书开放平台添加机器人能力，再发布应用。',
+  feishu_api_230013:
+    '接收人不在发送应用的可用范围内（230013）。请在飞书开放平台的「版本管理与发布」中将接收人加入可用范围并发布；已加入时，请让企业管理员检查停用成员设置。',
+  feishu_api_230027:
+    '应用无法发送消息（230027）。请开通「以应用的身份发消息」；给外部联系人发送时，还需开启应用的对外共享。',
+  feishu_bot_identity_unavailable: '无法读取发送应用的机器人信息。请在飞书开放平台确认机器人已启用，再发布应用。',
+  feishu_webhook_19021: '飞书签名校验未通过。请检查签名密钥和系统时间。',
+  feishu_webhook_19022: '飞书机器人拒绝了这台设备的 IP 地址。',
+  feishu_webhook_19024: '消息中没有群机器人设置的关键词。',
+  feishu_recipient_required: '请先选择飞书接收人。',
+  feishu_permission_denied: '飞书拒绝了访问。请检查应用权限，并确认应用已发布。',
+  feishu_delivery_outcome_unknown: '飞书发送结果不明。请核对消息记录后确认结果。',
+
+  local_feishu_protocol_required: '当前服务还不支持接收飞书评论。请更新服务后重试。',
+  feishu_local_collection_required: '飞书应用凭证只保存在这台电脑。请在 Tavirn 的飞书接入中绑定应用。',
+  feishu_source_unavailable: '暂时无法读取飞书文档。请检查应用权限和文档访问权限。',
+  feishu_reference_expired: '这条飞书评论已过期，无法再读取。请在飞书中查看原评论。',
+  feishu_origin_not_confirmed: '尚未确认这份飞书文档来自哪个对话。请让原对话中的 Agent 重新关联文档。',
+  feishu_websocket_failed: '飞书事件连接中断。Tavirn 会自动重连；持续失败时请检查网络和应用的事件订阅设置。',
+  feishu_brand_not_supported: '扫码的是 Lark 账号。请改用 Lark 接入，或用飞书账号重新扫码。',
+  feishu_registration_unavailable: '暂时无法创建飞书应用。请稍后重新扫码，或绑定已有应用。',
+  feishu_registration_invalid: '飞书返回的应用信息不完整。请重新扫码。',
+  feishu_registration_expired: '飞书授权已过期，请重新扫码。',
+  feishu_registration_denied: '飞书授权被拒绝。请重新扫码，或联系企业管理员。',
+  feishu_setup_pending: '飞书接入尚未完成。请先在飞书接入中完成设置。',
+  feishu_source_not_ready: '飞书接入尚未就绪。请在飞书接入中查看还缺哪一步。',
+  feishu_tenant_permission_required: '飞书应用缺少读取企业信息的权限。请在飞书开放平台开通并发布应用。',
+  feishu_tenant_unverified: '无法确认飞书应用属于哪个企业。请核对应用后重新绑定。',
+  feishu_permissions_pending: '飞书应用的权限尚未生效。请在飞书开放平台开通所需权限并发布应用。',
+  unsupported_document_type: '暂不支持这种文档。请改用文档、电子表格、多维表格、画板或幻灯片。',
+
+  feishu_not_configured: '还没有绑定飞书应用。请先在飞书接入中绑定。',
+  invalid_feishu_app: 'App ID 或 App Secret 格式不对。请从飞书开放平台重新复制。',
+  feishu_app_already_connected: '已经绑定了另一个飞书应用。请先解除关联，再绑定新应用。',
+  feishu_app_verification_failed: '未能验证飞书应用。请核对 App ID 和 App Secret，并检查网络。',
+  feishu_disconnect_confirmation_required: '请核对当前飞书应用，再确认解除关联。',
+  feishu_deletion_confirmation_required: '请核对当前飞书应用，再确认解除关联。',
+};

@@ -1,0 +1,22 @@
+import { displayLanguage } from './translation.js';
+
+/** Month, day and time in the display language. Numbers are Unix seconds. */
+export function formatShortTime(value: unknown): string {
+  if (!value) return '—';
+  const date = new Date(typeof value === 'number' ? value * 1000 : (value as string));
+  if (Number.isNaN(date.getTime())) return '—';
+  return date.toLocaleString(displayLanguage.value, {
+    month: '2-digit',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+    hourCycle: 'h23',
+  });
+}
+
+const mebibyte = 1_048_576;
+
+export function formatSize(bytes = 0): string {
+  if (bytes < mebibyte) return `${Math.round(bytes / 1024)} KiB`;
+  return `${(bytes / mebibyte).toFixed(1)} MiB`;
+}

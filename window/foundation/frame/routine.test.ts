@@ -1,0 +1,118 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { heldClock } from '../../../test/support/clock.js';
+import { fail, scriptedBridge } from '../../../test/support/scripted-window/bridge.js';
+import type { WindowStateName } from '../../../test/support/scripted-window/states.js';
+import { createStore } from '../store.js';
+import { createShellRoutine } from './routine.js';
+
+function start(state: WindowStateName, prepare?: (scripted: ReturnType<typeof scriptedBridge>) => void) {
+  const scripted = scriptedBridge(state);
+  prepare?.(scripted);
+  const clock = heldClock();
+  const toasts = { success: vi.fn(), error: vi.fn(), dismiss: vi.fn() };
+  const page = { refresh: vi.fn(), refreshCloud: vi.fn(), resume: vi.fn(), fallback: vi.fn() };
+  const store = createStore({ bridge: scripted.tavirn, toasts, storage: localStorage, now: clock.now });
+  const routine = createShellRoutine({ store, timers: clock.timers, now: clock.now, page: () => page });
+  onTestFinished(() => {
+    routine.stop();
+    store.stop();
+    expect(clock.pending).toBe(0);
+  });
+  const started = routine.start();
+  const reads = (endpoint: string) => scripted.calls.filter((call) => String(call[1]).startsWith(endpoint)).length;
+  return { ...store, scripted, clock, routine, toasts, page, started, reads };
+}
+
+test('a slow start is silent for three seconds, then says what it waits for', async () => {
+  let phase = 'keychain';
+  let answer!: (status: unknown) => void;
+  const { routine, clock, scripted, state, started } = start('home', (bridge) => {
+    bridge.answer('status', () => new Promise((resolve) => (answer = resolve)));
+    bridge.answer('startupStatus', () => phase);
+  });
+  const { startup } = routine;
+  await clock.advance(2999);
+  expect(startup.shown).toBe(false);
+  await clock.advance(1);
+  expect(startup).toEqual({ phase: 'keychain', shown: true });
+  phase = 'login';
+  await clock.advance(250);
+  expect(startup.phase).toBe('login');
+  phase = 'ready';
+  await clock.advance(250);
+  expect(startup.phase).toBe('login');
+
+  answer(scripted.status);
+  await started;
+  expect(state.initialized).toBe(true);
+  const asked = scripted.calls.filter(([name]) => name === 'startupStatus').length;
+  await clock.advance(1000);
+  expect(scripted.calls.filter(([name]) => name === 'startupStatus')).toHaveLength(asked);
+});
+
+test('a start whose first read failed goes on by itself when the status can be read again', async () => {
+  const { state, clock, started, scripted, toasts } = start('signin', (bridge) =>
+    bridge.answer('status', () => fail('service_timeout')),
+  );
+  await started;
+  expect([state.initialized, Boolean(state.errors.refresh)]).toEqual([false, true]);
+  await clock.advance(5000);
+  scripted.answer('status', () => scripted.status);
+  await clock.advance(5000);
+  expect(state.initialized).toBe(true);
+  expect(toasts.error).not.toHaveBeenCalled();
+});
+
+test('each hint makes the window read what it concerns, and nothing for a page that is not shown', async () => {
+  const { state, scripted, clock, started, reads } = start('home');
+  await started;
+  const after = async (hint: Parameters<typeof scripted.publish>[0], endpoint: string) => {
+    const before = reads(endpoint);
+    scripted.publish(hint);
+    await clock.settle();
+    return reads(endpoint) - before;
+  };
+  expect(await after('events.changed', '/api/v1/events')).toBe(1);
+  expect(await after('usage.changed', '/api/v1/usage')).toBe(1);
+  expect(await after('connections.changed', '/api/v1/state')).toBe(1);
+  expect(await after('relationships.changed', '/api/')).toBe(0);
+  state.page = 'records';
+  expect(await after('events.changed', '/api/v1/events')).toBe(0);
+});
+
+test('looks after the shown page regularly and when the user comes back', async () => {
+  const { state, clock, started, page, reads } = start('home');
+  await started;
+  await clock.advance(300_000);
+  const before = reads('/api/v1/state');
+  await clock.advance(5000);
+  expect(reads('/api/v1/state')).toBe(before + 1);
+
+  state.page = 'records';
+  await clock.settle();
+  await clock.advance(5000);
+  expect(page.fallback).toHaveBeenCalledTimes(1);
+  window.dispatchEvent(new Event('focus'));
+  document.dispatchEvent(new Event('visibilitychange'));
+  await clock.advance(100);
+  expect(page.resume).toHaveBeenCalledTimes(1);
+  window.dispatchEvent(new Event('online'));
+  expect(page.refreshCloud).toHaveBeenCalledTimes(1);
+});
+
+test('a bridge with only the older notifications is followed as well', async () => {
+  let history!: (revision: number, preview: null) => void;
+  const { clock, started, reads } = start('home', ({ tavirn }) => {
+    delete (tavirn as Partial<typeof tavirn>).onChanged;
+    tavirn.onHistoryChanged = (listener) => {
+      history = listener;
+      return () => {};
+    };
+  });
+  await started;
+  const before = reads('/api/v1/events');
+  history(99, null);
+  history(2, null);
+  await clock.settle();
+  expect(reads('/api/v1/events')).toBe(before + 1);
+});

@@ -1,0 +1,92 @@
+import { reactive } from 'vue';
+import type { Capabilities } from '../../app/lib/contracts/account.js';
+import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
+import type { Preferences } from '../../app/lib/contracts/preferences.js';
+import type { UpdateState } from '../../app/lib/contracts/updates.js';
+
+/** A record of the hosted service or of a platform, whose fields its reader knows. */
+export type Loose = Record<string, any>;
+
+type Precise = 'integration' | 'integrationOperation' | 'pluginUpdate' | 'receiverHealth' | 'pushHealth';
+
+/** The status as the window reads it: at the start and during maintenance most fields are missing. */
+export interface StatusView extends Partial<Omit<FullStatus, Precise | 'receivingFailure'>> {
+  integration?: Loose;
+  integrationOperation?: Loose | null;
+  pluginUpdate?: Loose | null;
+  receiverHealth?: { service?: Loose; channels?: Record<string, { error?: string }> };
+  pushHealth?: Loose | null;
+  receivingFailure?: { target?: string; error?: string; phase?: string } | null;
+}
+
+export type PageName =
+  'home' | 'agents' | 'platforms' | 'notifications' | 'records' | 'relationships' | 'collaborations';
+
+export type SettingsSection = '' | 'general' | 'account' | 'storage' | 'diagnostics' | 'support' | 'about';
+
+export interface DiagnosticsRequest {
+  task: string;
+  result: unknown;
+  module: string;
+}
+
+export interface GithubFlow {
+  scope: boolean;
+  cancellation: boolean;
+  wasAuthorized: boolean;
+  userId?: unknown;
+}
+
+/** What belongs to one account, one login and one service; the status gate empties it when any of them changes. */
+const accountFields = () => ({
+  capabilities: {} as Partial<Capabilities>,
+  snapshot: null as Loose | null,
+  usage: null as Loose | null,
+  account: null as Loose | null,
+  avatar: '',
+  recent: [] as Loose[],
+  rules: null as Loose | null,
+  /** By read name, while it runs. */
+  loading: {} as Record<string, boolean>,
+  /** By command or read name: the Chinese source text of what went wrong. */
+  errors: {} as Record<string, string>,
+  connectionsLoading: false,
+  page: 'home' as PageName,
+  /** The platform whose panel is open. */
+  connection: '',
+  agentTab: 'connection' as 'connection' | 'rules' | 'repair',
+  settings: '' as SettingsSection,
+  diagnosticsRequest: null as DiagnosticsRequest | null,
+  pluginUpdateOpen: false,
+  pluginUpdateResult: null as Loose | null,
+  applicationUpdateOpen: false,
+  selectedEvent: null as { id: string; entryID: string } | null,
+  selectedTimelineEntry: null as Loose | null,
+  githubFlow: { scope: false, cancellation: false, wasAuthorized: false } as GithubFlow,
+  receivingIntent: '' as '' | 'start' | 'stop' | 'reconnect',
+});
+
+const windowFields = () => ({
+  locale: 'en',
+  status: {} as StatusView,
+  prefs: { theme: 'system', sidebarCollapsed: false } as Partial<Preferences>,
+  applicationUpdate: null as UpdateState | null,
+  /** By command name, while it runs. */
+  busy: {} as Record<string, boolean>,
+  initialized: false,
+  /** Kept by the connection state, which knows the account that it belongs to. */
+  connectedPlatformOrder: [] as string[],
+  /** Its `revision` says which login it was meant for. */
+  collaborationSelection: null as { revision: number; id: string; feedback: string; open: boolean } | null,
+  /** Counts the changes of account, login or service. */
+  version: 0,
+});
+
+export type WindowState = ReturnType<typeof accountFields> & ReturnType<typeof windowFields>;
+
+/** The one record that every screen shows and every coordinator fills. */
+export const createWindowState = (): WindowState => reactive({ ...windowFields(), ...accountFields() });
+
+export const emptyAccountFields = (state: WindowState) => void Object.assign(state, accountFields());
+
+export const isInMaintenance = ({ serviceStatus }: StatusView) => serviceStatus?.phase === 'maintenance';

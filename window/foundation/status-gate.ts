@@ -1,0 +1,63 @@
+import type { BridgeClient } from './bridge-client.js';
+import { emptyAccountFields, isInMaintenance, type StatusView, type WindowState } from './state.js';
+
+interface Deps {
+  state: WindowState;
+  api: Pick<BridgeClient, 'setScope'>;
+  runtimeNotifications: { reset(): void };
+  resetDomains(): void;
+  updateRuntimeNotification(): void;
+  preferences: { apply(status: StatusView): void };
+}
+
+const scopeFields = [
+  'baseURL',
+  'spaceId',
+  'accountScope',
+  'changeScope',
+  'deviceId',
+  'connected',
+  'authorizationRevision',
+] as const;
+
+/**
+ * Every status record comes in here. When account, login or service changed, the window starts afresh,
+ * and `generation` moves on: whoever waited for an answer compares it before writing one down.
+ */
+export function createStatusGate(deps: Deps) {
+  const { state } = deps;
+  let generation = 0;
+
+  function accept(record: StatusView): boolean {
+    const scopeChanged = changesScope(state.status, record);
+    if (scopeChanged) {
+      deps.runtimeNotifications.reset();
+      generation += 1;
+      deps.resetDomains();
+      emptyAccountFields(state);
+      state.version += 1;
+    }
+    state.status = scopeChanged ? record : withNewestOperation(state.status, record);
+    // Any readable status ends the start, whoever asked for it.
+    state.initialized = true;
+    deps.api.setScope(record.changeScope);
+    deps.updateRuntimeNotification();
+    deps.preferences.apply(record);
+    return scopeChanged;
+  }
+
+  return { accept, generation: () => generation };
+}
+
+function changesScope(known: StatusView, record: StatusView): boolean {
+  const entersMaintenance = isInMaintenance(record) && !isInMaintenance(known);
+  return entersMaintenance || scopeFields.some((name) => known[name] !== record[name]);
+}
+
+/** A status read before a plugin command answered must not undo what the command said. */
+function withNewestOperation(known: StatusView, record: StatusView): StatusView {
+  const revision = known.integrationOperation?.revision;
+  if (!revision || (record.integrationOperation?.revision ?? 0) >= revision) return record;
+  const { integration, integrationOperation, pluginUpdate } = known;
+  return { ...record, integration, integrationOperation, pluginUpdate };
+}

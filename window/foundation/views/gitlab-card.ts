@@ -1,0 +1,76 @@
+import type { Loose } from '../state.js';
+import { fillPlaceholders } from '../translation.js';
+import type { ConnectionCard, Localize } from './platform-connections.js';
+
+interface EntryStatus {
+  status: string;
+  ready: boolean;
+  issue: boolean;
+}
+
+const publicInstance = 'GitLab.com';
+const paused = '已暂停接收';
+
+const entry = (status: string, { ready = false, issue = false } = {}): EntryStatus => ({ status, ready, issue });
+
+/** A hosted account of GitLab or Gitee with its repositories. */
+export function codeHostStatus(account: Loose, capability: Loose = {}): EntryStatus {
+  if (account.status !== 'authorized') {
+    return entry(account.status === 'reauthorization_required' ? '需重新授权' : '授权待确认', { issue: true });
+  }
+  if (capability.available === false) return entry('接入服务不可用', { issue: true });
+  const repositories: Loose[] = account.repositories ?? [];
+  const receives = repositories.some(({ enabled, status }) => enabled && (!status || status === 'configured'));
+  const isUnclear = repositories.some(({ status }) => status === 'outcome_unknown' || status === 'not_configured');
+  if (isUnclear) return entry(receives ? '部分仓库需检查' : '订阅需检查', { ready: receives, issue: true });
+  if (receives) return entry('已接入', { ready: true });
+  return entry(repositories.length ? paused : '待添加仓库');
+}
+
+/** One self-managed instance, which this machine polls. */
+export function gitLabInstanceStatus(instance: Loose, local: Loose = {}): EntryStatus {
+  if (!instance.enabled) return entry(paused);
+  if (local.receiver_error) return entry('检查失败', { issue: true });
+  const tracked = (local.tracked ?? []).filter((request: Loose) => request.instance === instance.instance);
+  const failed = tracked.filter((request: Loose) => request.error);
+  if (!failed.length) return entry('已接入', { ready: true });
+  if (failed.length < tracked.length) return entry('部分 MR 检查失败', { ready: true, issue: true });
+  return entry('检查失败', { issue: true });
+}
+
+export function gitLabCard(state: Loose, capability: Loose | undefined, localize: Localize): ConnectionCard {
+  const account: Loose = state.connections?.gitlab ?? {};
+  const local: Loose = state.gitlab_local ?? {};
+  const instances: Loose[] = local.instances ?? [];
+  const entries = instances.map((instance) => ({
+    name: instance.instance as string,
+    ...gitLabInstanceStatus(instance, local),
+  }));
+  if (account.connected) entries.unshift({ name: publicInstance, ...codeHostStatus(account, capability) });
+
+  const connected = entries.length > 0;
+  const ready = entries.some((item) => item.ready);
+  const attention = entries.some((item) => item.issue);
+
+  function label(): Pick<ConnectionCard, 'status' | 'tone'> {
+    if (attention) return { status: ready ? '部分异常' : '需要处理', tone: 'warning' };
+    if (ready) return { status: '已接入', tone: 'success' };
+    if (!connected) return { status: '待接入', tone: 'neutral' };
+    if (entries.every(({ status }) => status === paused)) return { status: paused, tone: 'neutral' };
+    return { status: '待完成', tone: 'warning' };
+  }
+
+  const hosted = account.connected && [publicInstance, account.display_name].filter(Boolean).join(' · ');
+  const selfManaged = instances.length && fillPlaceholders(localize('{p0} 个自托管实例'), [instances.length]);
+  return {
+    id: 'gitlab',
+    connected,
+    ready,
+    attention,
+    issue: '',
+    ...label(),
+    cta: connected ? '管理连接' : '立即接入',
+    identity: [hosted, selfManaged].filter(Boolean).join(' / '),
+    healthDetail: entries.map(({ name, status }) => `${name}${localize('：')}${localize(status)}`).join(localize('；')),
+  };
+}

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import type { StatusView } from '../state.js';
+import { receiverProblem } from './receiver-problem.js';
+import { receivingBadge, receivingControl } from './receiving.js';
+
+const running: StatusView = { connected: true, running: true, pushState: 'connected', receiveEstablished: true };
+const failure = { target: 'service', error: 'server_http_404' };
+
+test.each<[string, StatusView, string, string]>([
+  ['receiving', running, '正在接收', '停止接收'],
+  ['connected, nothing confirmed yet', { ...running, receiveEstablished: false }, '正在连接', '取消连接'],
+  ['push still connecting', { ...running, pushState: 'connecting' }, '正在连接', '取消连接'],
+  ['push lost', { ...running, pushState: 'degraded' }, '正在重连', '停止接收'],
+  ['paused but still running', { ...running, paused: true }, '正在停止', '正在停止…'],
+  ['failed and still running', { ...running, receivingFailure: failure }, '正在停止', '正在停止…'],
+  ['quitting', { ...running, quitting: true, stopping: true }, '正在退出', '正在退出…'],
+  ['starting', { connected: true, starting: true }, '正在连接', '正在开启…'],
+  [
+    'starting again after a failure',
+    { connected: true, starting: true, receivingRetry: { error: 'service_timeout', attempt: 2, nextRetryAt: 0 } },
+    '正在重连',
+    '停止接收',
+  ],
+  ['stopped by the user', { connected: true, paused: true, stoppedByUser: true }, '接收已停止', '开始接收'],
+  ['failed', { connected: true, runtimeError: 'receiver_start_failed' }, '需要处理', '开始接收'],
+  ['never started', { connected: true }, '未启用接收', '开始接收'],
+  ['signed out', {}, '尚未连接', '开始接收'],
+])('%s', (_name, status, badge, control) => {
+  expect([receivingBadge(status).text, receivingControl(status).label]).toEqual([badge, control]);
+});
+
+test('the first start completes the setup, later ones only start', () => {
+  expect(receivingControl({ connected: true }).method).toBe('completeSetup');
+  expect(receivingControl({ connected: true, setupPrepared: true }).method).toBe('start');
+});
+
+test.each<[string, StatusView, object | null]>([
+  ['nothing while all is well', running, null],
+  ['nothing while signed out', { ...running, connected: false, runtimeError: 'x' }, null],
+  ['nothing while paused', { ...running, paused: true, reconnecting: true }, null],
+  ['a fault that stays', { connected: true, runtimeError: 'plugin_gone' }, { id: 'runtime', reason: 'plugin_gone' }],
+  [
+    'a push connection that comes back by itself',
+    { ...running, pushState: 'degraded', pushHealth: { phase: 'tls', error: 'push_timeout', retryAttempt: -1 } },
+    { id: 'push', detail: '安全连接 · 连接超时，正在自动重试。', retrying: true, retryAttempt: 1 },
+  ],
+  [
+    'a push connection that was refused',
+    { connected: true, receivingFailure: { target: 'push', error: 'push_http_403', phase: 'constructor' } },
+    { id: 'push', detail: '推送握手被拒绝（HTTP 403）', tone: 'danger' },
+  ],
+  [
+    'a service that is out of reach, named by its host',
+    {
+      ...running,
+      baseURL: 'https://tavirn.example:8443',
+      runtimeError: 'network_unavailable',
+      receiverHealth: { service: { state: 'reconnecting', error: 'service_timeout', stage: 'renew' } },
+    },
+    { id: 'service', stage: '续租', host: 'tavirn.example', retrying: true, tone: 'warning' },
+  ],
+  [
+    'a passing fault, when nothing else explains it',
+    { connected: true, runtimeError: 'network_unavailable' },
+    { id: 'runtime', reason: 'network_unavailable' },
+  ],
+])('tells of %s', (_name, status, problem) => {
+  const told = receiverProblem(status);
+  if (problem) expect(told).toMatchObject(problem);
+  else expect(told).toBeNull();
+});

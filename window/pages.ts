@@ -1,0 +1,43 @@
+import { defineAsyncComponent, type Component } from 'vue';
+import type { PageName } from './foundation/state.js';
+
+export interface Page {
+  name: PageName;
+  icon: string;
+  title: string;
+  /** Takes no inputs: a screen finds everything in the store. */
+  screen?: Component;
+}
+
+/** What the shell may call on the screen that it shows; each screen exposes what it has. */
+export interface PageHandle {
+  /** Reads everything again. */
+  refresh?(): unknown;
+  /** Reads the hosted part again. */
+  refreshCloud?(): unknown;
+  /** The user came back to the window. */
+  resume?(): unknown;
+  /** Every few seconds, for what no hint announced. */
+  fallback?(): unknown;
+}
+
+/** A new screen: write it in `screens/` and name it here. Navigation and shell do the rest. */
+export const primaryPages: readonly Page[] = [
+  { name: 'home', icon: 'home', title: '首页', screen: defineAsyncComponent(() => import('./screens/HomeView.vue')) },
+  { name: 'agents', icon: 'agent', title: 'Agent 平台' },
+  { name: 'platforms', icon: 'plug', title: '接入' },
+  { name: 'notifications', icon: 'bell', title: '消息提醒' },
+];
+
+export const dataPages: readonly Page[] = [
+  { name: 'records', icon: 'records', title: '事件记录' },
+  { name: 'relationships', icon: 'link', title: '关联关系' },
+  { name: 'collaborations', icon: 'community', title: '协作' },
+];
+
+export const pageByName: ReadonlyMap<PageName, Page> = new Map(
+  [...primaryPages, ...dataPages].map((page) => [page.name, page]),
+);
+
+/** What opens over the pages. An entry that is missing here takes the buttons that lead to it along. */
+export const overlays: { settings?: Component; applicationUpdate?: Component; pluginUpdate?: Component } = {};
