@@ -47,6 +47,7 @@ await main(async () => {
       TAVIRN_INTERNAL_CONFIGURATION: '1',
       TAVIRN_OFFICIAL_URL: address,
       TAVIRN_DESKTOP_TEST_DATA: data,
+      ...(!visible && { TAVIRN_SIGN_IN: '1' }),
       ...(desktop?.environment ?? process.env),
     };
     let command = [process.execPath, '--enable-source-maps', join(root, 'dist/main.js'), ...process.argv.slice(2)];

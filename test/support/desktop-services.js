@@ -106,7 +106,11 @@ const read = () =>
     const [line] = input.read_line_finish_utf8(result);
     if (line === null) System.exit(0);
     const [command, argument] = JSON.parse(line);
-    tell({ done: commands[command](argument) ?? null });
+    try {
+      tell({ done: commands[command](argument) ?? null });
+    } catch (error) {
+      tell({ failure: error.message });
+    }
     read();
   });
 read();

@@ -14,13 +14,18 @@ export async function startDesktop() {
     stdio: ['pipe', 'pipe', 'inherit'],
   });
   const ended = new Promise((done) => services.on('exit', done));
-  const waiting: ((value: any) => void)[] = [];
+  const waiting: { done(value: any): void; failed(error: Error): void }[] = [];
   const events: { tray?: string; notice?: { title: string; body: string } }[] = [];
   await new Promise<void>((started) => {
     createInterface({ input: services.stdout }).on('line', (line) => {
-      const message = JSON.parse(line) as { done?: unknown; started?: true } & (typeof events)[number];
+      const message = JSON.parse(line) as {
+        done?: unknown;
+        failure?: string;
+        started?: true;
+      } & (typeof events)[number];
       if (message.started) started();
-      else if ('done' in message) waiting.shift()!(message.done);
+      else if ('done' in message) waiting.shift()!.done(message.done);
+      else if (message.failure) waiting.shift()!.failed(new Error(message.failure));
       else events.push(message);
     });
   });
@@ -32,7 +37,7 @@ export async function startDesktop() {
     /** One of the commands of desktop-services.js. */
     run(command: string, argument?: unknown): Promise<any> {
       services.stdin.write(`${JSON.stringify([command, argument])}\n`);
-      return new Promise((done) => waiting.push(done));
+      return new Promise((done, failed) => waiting.push({ done, failed }));
     },
     async stop(): Promise<void> {
       services.stdin.end();

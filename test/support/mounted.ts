@@ -22,7 +22,11 @@ export async function mounted(component: unknown, { state = 'home', ...options }
     provideStore(app, store);
     Object.assign(app.config.globalProperties, { $l: localize, $f: fillTranslated });
   };
-  const wrapper = mount(component as Component, { ...options, attachTo: document.body, global: { plugins: [{ install }] } });
+  const wrapper = mount(component as Component, {
+    ...options,
+    attachTo: document.body,
+    global: { plugins: [{ install }] },
+  });
   onTestFinished(() => {
     wrapper.unmount();
     store.stop();

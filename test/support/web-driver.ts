@@ -5,15 +5,22 @@ import { descendants } from './processes.js';
 export interface DrivenWindow {
   /** Runs a function body in the page; a promise that it returns is awaited. */
   run(body: string, ...args: unknown[]): Promise<any>;
+  /** The page as a PNG file. */
+  picture(): Promise<Buffer>;
   stop(): Promise<void>;
 }
 
 /** Starts an application through WebKitWebDriver and drives the page of its real window. */
-export async function driveWindow(command: string[], environment: NodeJS.ProcessEnv): Promise<DrivenWindow> {
+export async function driveWindow(
+  command: string[],
+  environment: NodeJS.ProcessEnv,
+  /** An open file for what the application prints. */
+  output: number | 'ignore' = 'ignore',
+): Promise<DrivenWindow> {
   const port = await freePort();
   const driver = spawn('WebKitWebDriver', [`--port=${port}`, '--host=127.0.0.1'], {
     env: environment,
-    stdio: 'ignore',
+    stdio: ['ignore', output, output],
   });
   const ended = new Promise((done) => driver.on('exit', done));
   const address = `http://127.0.0.1:${port}`;
@@ -49,6 +56,7 @@ export async function driveWindow(command: string[], environment: NodeJS.Process
     await ask('POST', `${session}/timeouts`, { script: 60_000 });
     return {
       run: (body, ...values) => ask('POST', `${session}/execute/sync`, { script: body, args: values }),
+      picture: async () => Buffer.from((await ask('GET', `${session}/screenshot`)) as string, 'base64'),
       stop,
     };
   } catch (error) {

@@ -13,23 +13,26 @@ type Reads = Pick<ArtifactBindingStore, 'listManagedArtifactBindings' | 'listArt
 function withFile<Result>(statePath: string, run: (db: SQLite.Database) => Result): Result {
   const db = new SQLite(`${statePath}.bindings.sqlite`);
   try {
-    db.exec('CREATE TABLE IF NOT EXISTS bindings (id TEXT PRIMARY KEY, record TEXT)');
+    db.exec(`CREATE TABLE IF NOT EXISTS bindings (id TEXT PRIMARY KEY, record TEXT);
+      CREATE INDEX IF NOT EXISTS deleted ON bindings (id) WHERE record IS NULL`);
     return run(db);
   } finally {
     db.close();
   }
 }
 
-const read = (statePath: string) =>
-  withFile(statePath, (db) => db.prepare<[], { id: string; record: string | null }>('SELECT * FROM bindings').all());
+const deletedIds = (statePath: string) =>
+  withFile(statePath, (db) => db.prepare<[], string>('SELECT id FROM bindings WHERE record IS NULL').pluck().all());
 
 /** Bindings in a file of their own, as the real store keeps them. A deleted one leaves its id. */
 export const testBindings: Reads = {
   listManagedArtifactBindings: (statePath) =>
-    read(statePath).flatMap(({ record }) => (record ? (JSON.parse(record) as ArtifactBinding) : [])),
-  listArtifactDeletions: (statePath) =>
-    read(statePath).flatMap(({ id, record }) => (record ? [] : ({ binding_id: id } as ArtifactDeletion))),
-  deletedBindingIDs: (statePath) => new Set(read(statePath).flatMap(({ id, record }) => (record ? [] : id))),
+    withFile(statePath, (db) => {
+      const records = db.prepare<[], string>('SELECT record FROM bindings WHERE record IS NOT NULL').pluck().all();
+      return records.map((record) => JSON.parse(record) as ArtifactBinding);
+    }),
+  listArtifactDeletions: (statePath) => deletedIds(statePath).map((binding_id) => ({ binding_id }) as ArtifactDeletion),
+  deletedBindingIDs: (statePath) => new Set(deletedIds(statePath)),
 };
 
 export function saveBindings(statePath: string, bindings: readonly (ArtifactBinding | string)[]): void {

@@ -1,4 +1,3 @@
-import { writeSync } from 'node:fs';
 import { startIngestion } from './ingestion.js';
 import { partition } from './journal.js';
 import { device } from './records.js';
@@ -7,7 +6,4 @@ import { device } from './records.js';
 
 const statePath = process.argv[2]!;
 const ingest = startIngestion();
-for (;;) {
-  await ingest({ statePath, device, partition });
-  writeSync(1, 'passed\n');
-}
+for (;;) await ingest({ statePath, device, partition });

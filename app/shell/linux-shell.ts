@@ -1,0 +1,154 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+import { createLinuxDesktop } from './linux/desktop.js';
+import { createAppEvents } from './platform/app-events.js';
+import { createInstanceLock } from './platform/instance-lock.js';
+import { preferredLanguages } from './platform/languages.js';
+import { createOpenAddress } from './platform/open-address.js';
+import { startAgainAfterExit } from './platform/relaunch.js';
+import { createURLScheme } from './platform/url-scheme.js';
+import { createVault } from './platform/vault.js';
+import type { Shell, ShellApp, ShellUpdater } from './shell.js';
+
+export interface LinuxShellDeps {
+  /** Where this build lies and how it is started. */
+  place: Pick<
+    ShellApp,
+    'packaged' | 'applicationFolder' | 'resourcesFolder' | 'unpackedFolder' | 'executable' | 'scriptModeVariable'
+  >;
+  /** The application's reverse-domain identifier, which its desktop entries are named after. */
+  identifier: string;
+  /** What starts this application again, with its arguments. */
+  command?: [string, ...string[]];
+  /** "main.js" of the gjs helper, as a real file beside its modules. */
+  helperFile?: string;
+  /** Given what only the shell can do. */
+  updater(kind: 'platform' | 'appimage', shell: { startAgainAfterExit(): void; quit(): void }): ShellUpdater;
+  environment?: NodeJS.ProcessEnv;
+  /** One line for the terminal when something of the desktop is missing. */
+  report?: (line: string) => void;
+  process?: Pick<NodeJS.Process, 'on' | 'off' | 'exit'>;
+}
+
+/** The shell on Linux. Its helper program starts at once, beside the rest of the application. */
+export function createLinuxShell(deps: LinuxShellDeps): Shell & { stop(): void } {
+  const { place, identifier, environment = process.env, report = console.error, process: host = process } = deps;
+  const command = deps.command ?? [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+  let name = 'Tavirn';
+  let folder: string | undefined;
+  let unavailable = false;
+  const dataFolder = () => folder ?? join(configurationFolder(environment), name);
+
+  const events = createAppEvents({
+    windows: () => desktop.windows().map(({ close }) => ({ destroyed: false, close })),
+    end(code) {
+      stop();
+      host.exit(code || Number(unavailable));
+    },
+  });
+  const lock = createInstanceLock({
+    dataFolder,
+    args: process.argv.slice(1),
+    secondInstance: (args) => events.raise('secondInstance', args),
+  });
+  const vault = createVault({ dataFolder, report });
+  const scheme = createURLScheme({
+    scheme: 'tavirn',
+    identifier,
+    exec: command.map(quoted).join(' '),
+    environment,
+  });
+  const icon = place.packaged
+    ? join(place.resourcesFolder, 'icon.png')
+    : join(place.applicationFolder, 'build/icon.png');
+  const desktop = createLinuxDesktop({
+    helperFile: deps.helperFile ?? join(place.applicationFolder, 'app/shell/linux/gjs/main.js'),
+    settings: {
+      id: identifier,
+      name,
+      icon,
+      developing: !place.packaged,
+      // Without it the window starts faster and takes about 90 MB less.
+      hardwareAcceleration: environment.TAVIRN_HARDWARE_ACCELERATION === '1',
+    },
+    environment: withoutNewBus(environment),
+    now: Date.now,
+    dataFolder,
+    held: (notify) => events.held(notify),
+    windowFocused: () => events.raise('windowFocused'),
+    windowClosed: () => events.windowClosed(),
+    unavailable() {
+      unavailable = true;
+      events.quit();
+    },
+    report,
+  });
+  const again = () => startAgainAfterExit({ command });
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+  for (const signal of signals) host.on(signal, events.quit);
+
+  function stop(): void {
+    for (const signal of signals) host.off(signal, events.quit);
+    desktop.stop();
+    vault.stop();
+    lock.release();
+  }
+
+  const app: ShellApp = {
+    ...place,
+    get name() {
+      return name;
+    },
+    set name(next) {
+      name = next;
+    },
+    get dataFolder() {
+      return dataFolder();
+    },
+    set dataFolder(next) {
+      folder = next;
+    },
+    async ready() {
+      if (place.packaged) scheme.register().catch(() => report("Links in the browser can't open Tavirn."));
+    },
+    takeInstanceLock: () => lock.take(),
+    preferredLanguages: () => preferredLanguages(environment),
+    handlesScheme: (asked) => scheme.handles(asked),
+    // The preferences write their own entry for this system.
+    setOpenAtLogin() {},
+    takeFocus: () => desktop.windows().forEach(({ window }) => window.focus()),
+    quit: events.quit,
+    exit: events.exit,
+    startAgainAfterExit: again,
+    on: (event, listener) => events.on(event, listener),
+  };
+
+  return {
+    ...desktop.pieces,
+    app,
+    openAddress: createOpenAddress({ environment }),
+    vault,
+    fetch: globalThis.fetch,
+    updater: (kind) => deps.updater(kind, { startAgainAfterExit: again, quit: events.quit }),
+    stop,
+  };
+}
+
+function configurationFolder({ XDG_CONFIG_HOME: given }: NodeJS.ProcessEnv): string {
+  return given && isAbsolute(given) ? given : join(homedir(), '.config');
+}
+
+/** GTK would start a bus of its own, which outlives us. */
+function withoutNewBus(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: runtime } = environment;
+  if (address || (runtime && existsSync(join(runtime, 'bus')))) return environment;
+  return { ...environment, DBUS_SESSION_BUS_ADDRESS: 'disabled:' };
+}
+
+/** For the Exec line of a desktop entry. */
+const quoted = (part: string) =>
+  `"${part
+    .replace(/["`$\\]/g, '\\$&')
+    .replaceAll('\\', '\\\\')
+    .replaceAll('%', '%%')}"`;

@@ -1,0 +1,164 @@
+import { codeOf, Failure } from '../../lib/contracts/failure.js';
+import { decode, encode } from '../bridge-side/codec.js';
+import type { Down } from '../bridge-side/side.js';
+import type { Held, Off, Sender, ShellWindow, WindowOptions } from '../shell.js';
+import type { Helper, HelperEvent } from './helper.js';
+
+export interface LinuxWindowDeps {
+  id: string;
+  helper: Helper;
+  options: WindowOptions;
+  /** Where the page keeps its own storage. */
+  storage: string;
+  answer(channel: string, sender: Sender, args: unknown[]): unknown;
+  held(notify: (event: Held) => void): boolean;
+  focused(): void;
+  closed(): void;
+  report(line: string): void;
+}
+
+type Page = { file: string } | { address: string };
+
+const pageRestarts = 3;
+
+/** The window as it should be: a new helper gets it told again. */
+export function createLinuxWindow(deps: LinuxWindowDeps) {
+  const { id, helper } = deps;
+  const closeListeners = new Set<{ run: (event: Held) => void }>();
+  const navigateListeners = new Set<{ run: (event: Held) => void }>();
+  let frame: Sender = {};
+  let page: Page | undefined;
+  let loaded: Promise<unknown> = Promise.resolve();
+  let shown = true;
+  let minimized = false;
+  let destroyed = false;
+  let pagesLost = 0;
+
+  const tell = (run: string, input?: unknown) => {
+    if (!destroyed) helper.tell(id, run, input);
+  };
+
+  function open(): void {
+    helper.tell('windows', 'open', { id, options: deps.options, storage: deps.storage, shown, minimized });
+  }
+
+  function loadPage(): Promise<void> {
+    frame = {};
+    loaded = helper.ask(id, 'load', page);
+    return loaded.then(() => {});
+  }
+
+  function loadAgain(): void {
+    loadPage().catch((error: unknown) => deps.report(`The window's page could not be loaded again: ${codeOf(error)}`));
+  }
+
+  async function answer({ number, text }: HelperEvent): Promise<void> {
+    const sender = frame;
+    const request = decode(text as string) as { number: number; channel: string; args: unknown[] };
+    let reply: string;
+    try {
+      const value = await deps.answer(request.channel, sender, request.args);
+      reply = encode({ number: request.number, value } satisfies Down);
+    } catch (error) {
+      reply = encode({ number: request.number, failure: codeOf(error) } satisfies Down);
+    }
+    if (sender === frame) tell('answer', { number: number as number, text: reply });
+  }
+
+  function close(): boolean {
+    if (deps.held((event) => closeListeners.forEach(({ run }) => run(event)))) return false;
+    tell('destroy');
+    gone();
+    return true;
+  }
+
+  function gone(): void {
+    destroyed = true;
+    deps.closed();
+  }
+
+  const listen = (listeners: Set<{ run: (event: Held) => void }>, run: (event: Held) => void): Off => {
+    const entry = { run };
+    listeners.add(entry);
+    return () => void listeners.delete(entry);
+  };
+
+  const window: ShellWindow = {
+    get destroyed() {
+      return destroyed;
+    },
+    get minimized() {
+      return minimized;
+    },
+    load(next) {
+      // As WebKit writes it, who compares it with where the page wants to go.
+      page = 'address' in next ? { address: new URL(next.address).href } : next;
+      return loadPage();
+    },
+    show() {
+      shown = true;
+      tell('show');
+    },
+    hide() {
+      shown = false;
+      tell('hide');
+    },
+    focus: () => tell('focus'),
+    restore: () => tell('restore'),
+    onClose: (listener) => listen(closeListeners, listener),
+    onNavigate: (listener) => listen(navigateListeners, listener),
+    // WebKit opens no window by itself, and the helper never makes one for it.
+    refusePopups() {},
+    push: (channel, ...values) => tell('push', encode({ channel, values } satisfies Down)),
+    isMainFrame: (sender) => sender === frame,
+    async runScript(source) {
+      await loaded;
+      if (destroyed) throw new Failure('window_destroyed');
+      const result = (await helper.ask(id, 'runScript', source)) as string | null;
+      return result === null ? undefined : JSON.parse(result);
+    },
+    async clearCookiesAndCache() {
+      if (destroyed) throw new Failure('window_destroyed');
+      await helper.ask(id, 'clearCookiesAndCache');
+    },
+  };
+
+  open();
+  return {
+    id,
+    window,
+    close,
+    /** The helper is gone for good. */
+    lost(): void {
+      if (!destroyed) gone();
+    },
+    openAgain(): void {
+      if (destroyed) return;
+      open();
+      if (page) loadAgain();
+    },
+    heard(event: HelperEvent): void {
+      switch (event.event) {
+        case 'asked':
+          return void answer(event);
+        case 'close':
+          return void close();
+        case 'focused':
+          return deps.focused();
+        case 'minimized':
+          minimized = event.minimized as boolean;
+          return;
+        case 'navigated':
+          // The helper has refused it already; the page never leaves.
+          return navigateListeners.forEach(({ run }) => run({ prevent() {} }));
+        case 'pageLost':
+          if (++pagesLost <= pageRestarts) return loadAgain();
+          deps.report("The window's page failed again and again; the window was closed.");
+          tell('destroy');
+          return gone();
+      }
+    },
+  };
+}
+
+export type LinuxWindow = ReturnType<typeof createLinuxWindow>;

@@ -1,0 +1,137 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
+import { descendants } from '../test/support/processes.js';
+import { driveWindow } from '../test/support/web-driver.js';
+
+/** What a bare window with such a bridge showed on a quiet machine. */
+const known = { paint: 800, memory: 234, request: 0.6 };
+const allowance = 1.25;
+const units = { paint: 'ms', memory: 'MB', request: 'ms' };
+const labels = { paint: 'Start to painted page', memory: 'Memory of all processes', request: 'One bridge request' };
+type Figures = typeof known;
+
+/**
+ * `npm run bench -- shell [runs] [program]`: the application beside a bare window, turn by turn. The
+ * application may take a quarter more than the figures above, and more time where the bare window took longer too.
+ */
+export async function run([runs = '5', program = 'dist/main.js']: string[]): Promise<boolean> {
+  const folder = await mkdtemp(join(tmpdir(), 'tavirn-bench-'));
+  const screen = spawn(
+    'Xvfb',
+    ['-screen', '0', '1400x900x24', '-nolisten', 'tcp', '-displayfd', '3', '-fbdir', folder],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] },
+  );
+  try {
+    const lines = createInterface({ input: screen.stdio[3] as Readable });
+    const display = await new Promise<string>((found) => lines.once('line', found));
+    const picture = join(folder, 'Xvfb_screen0');
+    const measured = { bare: [] as Figures[], application: [] as Figures[] };
+    for (let round = 0; round < Number(runs); round++) {
+      for (const [kind, file] of [
+        ['bare', 'bench/shell/bare.mjs'],
+        ['application', program],
+      ] as const) {
+        const environment = {
+          ...process.env,
+          DISPLAY: `:${display}`,
+          GDK_BACKEND: 'x11',
+          TAVIRN_DESKTOP_TEST_DATA: join(folder, `${kind}-${round}`),
+        };
+        measured[kind].push({
+          ...(await measureStart(file, environment, picture)),
+          request: await measureRequest(file, environment),
+        });
+      }
+    }
+    return judge(measured.bare, measured.application);
+  } finally {
+    await ended(screen);
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+async function measureStart(file: string, env: NodeJS.ProcessEnv, picture: string) {
+  while (painted(picture)) await pause(20);
+  const started = performance.now();
+  const child = spawn(process.execPath, [file], { env, stdio: 'ignore' });
+  try {
+    while (!painted(picture)) {
+      if (child.exitCode !== null || performance.now() - started > 60_000) throw new Error(`${file} showed no page.`);
+      await pause(5);
+    }
+    const paint = performance.now() - started;
+    // What the start itself needed goes back to the system.
+    await pause(2000);
+    return { paint, memory: memoryOf(child.pid!) };
+  } finally {
+    await ended(child, 'SIGKILL');
+  }
+}
+
+/** Text has many shades; an empty window and the bare screen have a few. The file is what the display shows. */
+function painted(picture: string): boolean {
+  const bytes = readFileSync(picture);
+  const header = (field: number) => bytes.readUInt32BE(field * 4);
+  const shades = new Set<number>();
+  for (let at = header(0) + header(19) * 12; at + 4 <= bytes.length && shades.size < 12; at += 4 * 3) {
+    shades.add(bytes.readUInt32LE(at));
+  }
+  return shades.size >= 12;
+}
+
+/** Shared pages count in parts, so the sum is what the application really takes. */
+function memoryOf(id: number): number {
+  const parts = [id, ...descendants(id).map((child) => child.id)].map((each) => {
+    const [, size = '0'] = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${each}/smaps_rollup`, 'utf8')) ?? [];
+    return Number(size);
+  });
+  return parts.reduce((sum, part) => sum + part, 0) / 1024;
+}
+
+async function measureRequest(file: string, environment: NodeJS.ProcessEnv): Promise<number> {
+  const window = await driveWindow([process.execPath, file], environment);
+  try {
+    return (await window.run(`
+      while ((await tavirn.startupStatus()).trim() !== 'ready') await new Promise((next) => setTimeout(next, 50));
+      const times = [];
+      for (let round = 0; round < 40; round++) {
+        const start = performance.now();
+        for (let request = 0; request < 25; request++) await tavirn.startupStatus();
+        times.push((performance.now() - start) / 25);
+      }
+      return times.sort((a, b) => a - b)[20];`)) as number;
+  } finally {
+    await window.stop();
+  }
+}
+
+function judge(bare: Figures[], application: Figures[]): boolean {
+  const slowness = Math.max(1, median(bare.map(({ paint }) => paint)) / known.paint);
+  const results = (Object.keys(known) as (keyof Figures)[]).map((name) => {
+    const [floor, own] = [bare, application].map((figures) => median(figures.map((each) => each[name])));
+    const most = known[name] * allowance * (name === 'memory' ? 1 : slowness);
+    const holds = own! <= most;
+    const figure = (value: number) => `${value.toFixed(name === 'request' ? 2 : 0)} ${units[name]}`;
+    console.log(
+      `${labels[name].padEnd(24)} ${figure(own!).padStart(9)}   bare window ${figure(floor!).padStart(9)}   at most ${figure(most)}${holds ? '' : ': TOO MUCH'}`,
+    );
+    return holds;
+  });
+  return results.every(Boolean);
+}
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
+
+const pause = (milliseconds: number) => new Promise((next) => setTimeout(next, milliseconds));
+
+async function ended(child: ChildProcess, signal?: NodeJS.Signals): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const exit = new Promise((done) => child.once('exit', done));
+  child.kill(signal);
+  await exit;
+}

@@ -1,0 +1,97 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { chromium } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { localService } from '../support/account.js';
+import { startDesktop } from '../support/desktop.js';
+import { allEnded, openApplication, startProgram, type OpenApplication } from '../support/real-application.js';
+import { temporaryFolder } from '../support/temporary.js';
+
+/** A desktop with a tray and a window manager, as people have it. */
+async function desktop() {
+  const session = await startDesktop();
+  const manager = spawn('openbox', { env: session.environment, stdio: 'ignore' });
+  onTestFinished(async () => {
+    manager.kill();
+    await once(manager, 'exit');
+    await session.stop();
+  });
+  await session.run('setTray', true);
+  return session;
+}
+
+async function agreeInBrowser(address: string) {
+  const executablePath = process.env.CHROMIUM ?? '/usr/bin/chromium';
+  const browser = await chromium.launch({ executablePath, args: ['--no-sandbox'] });
+  try {
+    const page = await browser.newPage();
+    await page.goto(address);
+    await page.getByRole('button', { name: 'Continue as Mara Lindqvist' }).click();
+    await page.waitForURL('http://127.0.0.1:*/tavirn/callback*');
+  } finally {
+    await browser.close();
+  }
+}
+
+test.runIf(process.platform === 'linux')('from the first start to the last quit', async () => {
+  const { environment, run } = await desktop();
+  const { address: service, control } = await localService();
+  const place = { environment, folder: temporaryFolder(), service };
+
+  const first = await openApplication(place);
+  await first.press('Log in to Tavirn');
+  await agreeInBrowser(await first.openedAddress());
+  await first.shows('Mara Lindqvist');
+
+  // The computer wakes up, and the service has something to say.
+  const heard = () => first.window.run('return window.heard');
+  await first.window.run('window.heard = []; tavirn.onChanged(({ type }) => heard.push(type));');
+  control.announce({ phase: 'announced', message: 'We move to a larger house tonight.' });
+  await run('sleep', false);
+  await first.shows('We move to a larger house tonight.');
+  expect(await heard()).toContain('receiver.changed');
+
+  const hidden = () => first.window.run('return document.hidden');
+  execFileSync('xdotool', ['search', '--sync', '--onlyvisible', '--name', '^Tavirn$', 'windowactivate', '--sync'], {
+    env: environment,
+  });
+  execFileSync('xdotool', ['key', 'alt+F4'], { env: environment });
+  await expect.poll(hidden, { timeout: 10_000 }).toBe(true);
+  expect(await startProgram(place).ended).toBe(0);
+  await expect.poll(hidden, { timeout: 10_000 }).toBe(false);
+
+  const look = ({ window }: OpenApplication) =>
+    window.run('return [document.documentElement.lang, getComputedStyle(document.body).colorScheme]');
+  await first.ask('preferences', { theme: 'dark', accountLocale: 'zh-CN' });
+  await first.shows('首页');
+  await expect.poll(() => look(first)).toEqual(['zh-CN', 'dark']);
+
+  const quit = async ({ processes }: OpenApplication) => {
+    const running = processes();
+    const entries = (await run('readMenu')) as { id: number; label: string }[];
+    await run('chooseInMenu', entries.find(({ label }) => label === '退出 Tavirn')!.id);
+    await allEnded(running);
+  };
+  await quit(first);
+
+  const second = await openApplication(place);
+  await second.shows('Mara Lindqvist');
+  expect(await look(second)).toEqual(['zh-CN', 'dark']);
+
+  control.revokeKeys();
+  await second.press('刷新状态');
+  await second.shows('登录已失效，请重新登录 Tavirn。');
+  await second.press('登录 Tavirn');
+  await agreeInBrowser(await second.openedAddress());
+  await second.shows('Mara Lindqvist');
+
+  await second.ask('disconnect');
+  await second.shows('登录 Tavirn');
+  await quit(second);
+
+  const left = readdirSync(place.folder, { recursive: true, encoding: 'utf8' });
+  expect(left.filter((path) => /\.(sock|tmp)$|lock|^tmp\/./.test(path))).toEqual([]);
+  expect(left).toContain(join('data', 'preferences.json'));
+});

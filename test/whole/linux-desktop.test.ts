@@ -1,0 +1,271 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { buildBridgeScript } from '../support/bridge-script.js';
+import { startDesktop } from '../support/desktop.js';
+import { descendants, isRunning } from '../support/processes.js';
+import { temporaryFolder } from '../support/temporary.js';
+import { createAppEvents } from '../../app/shell/platform/app-events.js';
+import type { WindowOptions } from '../../app/shell/shell.js';
+import { createLinuxDesktop } from '../../app/shell/linux/desktop.js';
+
+const eventually = (read: () => unknown) => expect.poll(read, { timeout: 10_000 });
+const helperFile = join(import.meta.dirname, '../../app/shell/linux/gjs/main.js');
+const fallbackPng = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
+  let session: Awaited<ReturnType<typeof startDesktop>>;
+  let options: WindowOptions;
+
+  beforeAll(async () => {
+    session = await startDesktop();
+    const bridgeScript = await buildBridgeScript();
+    options = { width: 1140, height: 780, minWidth: 760, minHeight: 560, title: 'Tavirn', bridgeScript };
+  });
+  afterAll(() => session.stop());
+
+  /** A running helper with the window's page open. */
+  async function open(page: Record<string, string> = {}, environment = session.environment) {
+    const folder = temporaryFolder();
+    mkdirSync(join(folder, 'page'));
+    writeFileSync(join(folder, 'secret.js'), '');
+    const document = '<!doctype html><script type="module" crossorigin src="page.js"></script><p id="app">Ready</p>';
+    for (const [name, text] of Object.entries({ 'index.html': document, 'page.js': '', ...page })) {
+      writeFileSync(join(folder, 'page', name), text);
+    }
+    const report = vi.fn();
+    const closed = vi.fn();
+    const events = createAppEvents({ windows: () => [], end: vi.fn() });
+    const desktop = createLinuxDesktop({
+      helperFile,
+      settings: { id: 'test.Tavirn', name: 'Tavirn', icon: '', developing: false, hardwareAcceleration: false },
+      environment,
+      now: Date.now,
+      dataFolder: () => folder,
+      held: events.held,
+      windowFocused: vi.fn(),
+      windowClosed: closed,
+      unavailable: vi.fn(),
+      report,
+    });
+    onTestFinished(() => desktop.stop());
+    const window = desktop.pieces.createWindow(options);
+    await window.load({ file: join(folder, 'page/index.html') });
+    return { desktop: desktop.pieces, window, folder, report, closed };
+  }
+
+  const press = (title: string, key: string) => {
+    const xdotool = (...args: string[]) => execFileSync('xdotool', args, { env: session.environment });
+    xdotool('search', '--sync', '--onlyvisible', '--name', `^${title}$`, 'windowfocus', '--sync');
+    xdotool('key', key);
+  };
+  /** The helper process of this test; earlier ones have ended or are ending. */
+  const helperProcess = () =>
+    descendants(process.pid)
+      .filter(({ command }) => command.includes('test.Tavirn'))
+      .at(-1)!.id;
+
+  test('requests, answers and pushes cross the bridge as copies', async () => {
+    const { desktop, window } = await open({
+      'page.js': `
+        window.heard = [];
+        tavirn.onChanged((change) => heard.push(change));
+        tavirn.onReceiverChanged(() => heard.push('receiver'));`,
+    });
+    const status = vi.fn((_sender: object, ...args: unknown[]) => ({ args, at: new Date(5) }));
+    desktop.requests.answer('tavirn:status', status);
+    desktop.requests.answer('tavirn:stop', () => Promise.reject(new Error('login_required')));
+    window.push('tavirn:changed', { sequence: 1 });
+    window.push('tavirn:receiver-changed');
+    await window.runScript(`
+      Promise.allSettled([tavirn.status(undefined, new Date(7)), tavirn.stop(), tavirn.quit()]).then(([a, b, c]) => {
+        const { args, at } = a.value;
+        window.result = [args.length, args[0] === undefined, args[1].getTime(), at.getTime(), b.reason.message, c.reason.message];
+      }); 0`);
+    const prefix = (name: string) => `Error invoking remote method 'tavirn:${name}': Error: `;
+    await eventually(() => window.runScript('window.result')).toEqual([
+      2,
+      true,
+      7,
+      5,
+      `${prefix('stop')}login_required`,
+      `${prefix('quit')}unknown_request`,
+    ]);
+    const [sender, ...args] = status.mock.calls[0]!;
+    expect([window.isMainFrame(sender), window.isMainFrame({}), args]).toEqual([true, false, [undefined, new Date(7)]]);
+    await eventually(() => window.runScript('heard')).toEqual([{ sequence: 1 }, 'receiver']);
+  });
+
+  test('the page is confined to its own files and its bridge', async () => {
+    const { window, folder } = await open({
+      'index.html': `<!doctype html><script>window.inline = true</script>
+        <script type="module" crossorigin src="page.js"></script><iframe src="page.js"></iframe>`,
+      'page.js': `
+        window.bindings = [typeof webkit, Object.keys(window).filter((name) => name.startsWith('tavirn'))];
+        const refused = (promise) => promise.then(() => 'loaded', () => 'refused');
+        const script = (src) => new Promise((done, failed) => {
+          document.head.append(Object.assign(document.createElement('script'), { src, onload: done, onerror: failed }));
+        });
+        window.results = [
+          await refused(fetch('page.js')),
+          await refused(script('/..%2Fsecret.js')),
+          await refused(script('page.js?again')),
+          window.open('about:blank'),
+        ];
+        document.cookie = 'a=1';
+        localStorage.kept = 'yes';`,
+    });
+    await eventually(() => window.runScript('window.results')).toEqual(['refused', 'refused', 'loaded', null]);
+    expect(
+      await window.runScript('[window.inline, isSecureContext, location.protocol, localStorage.kept, bindings]'),
+    ).toEqual([null, true, 'tavirn-page:', 'yes', ['undefined', ['tavirn', 'tavirnWindow']]]);
+    const navigated = vi.fn();
+    window.onNavigate(navigated);
+    await window.runScript("location.href = 'http://127.0.0.1:8099/'; 0");
+    await eventually(() => navigated.mock.calls.length).toBe(1);
+    await window.clearCookiesAndCache();
+    expect(await window.runScript('localStorage.kept')).toBe('yes');
+    await expect(window.load({ file: join(folder, 'page/missing.html') })).rejects.toThrow('page_load_failed');
+  });
+
+  test('tray, notifications, power and colours', async () => {
+    await session.run('setTray', true);
+    const { desktop, window } = await open();
+    const [clicked, chosen, noticed, resumed] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
+    const tray = desktop.createTray({ fallbackPng, template: false, size: 18 });
+    tray.onClick(clicked);
+    tray.setMenu([{ label: 'Open_it', enabled: true, chosen }, 'separator', { label: 'Exit', enabled: false, chosen }]);
+    await eventually(() => session.events).toContainEqual({ tray: 'registered' });
+    const menu = (await session.run('readMenu')) as { id: number; label: string; enabled: boolean }[];
+    expect(menu.map(({ label, enabled }) => [label, enabled])).toEqual([
+      ['Open__it', true],
+      ['separator', true],
+      ['Exit', false],
+    ]);
+    await session.run('clickTray');
+    await session.run('chooseInMenu', menu[0]!.id);
+    await eventually(() => [clicked, chosen].map((spy) => spy.mock.calls.length)).toEqual([1, 1]);
+
+    await eventually(() => desktop.notices.supported()).toBe(true);
+    desktop.notices.show({ title: 'An agent asks', body: '<b>rm</b> & more', clicked: noticed });
+    await eventually(() => session.events).toContainEqual({
+      notice: { title: 'An agent asks', body: '&lt;b&gt;rm&lt;/b&gt; &amp; more' },
+    });
+    await session.run('clickNotice');
+    await eventually(() => noticed.mock.calls.length).toBe(1);
+
+    desktop.power.resumed(resumed);
+    await session.run('sleep', true);
+    await session.run('sleep', false);
+    await eventually(() => resumed.mock.calls.length).toBe(1);
+
+    const dark = () => window.runScript("matchMedia('(prefers-color-scheme: dark)').matches");
+    expect(await dark()).toBe(false);
+    await session.run('setDark', true);
+    await eventually(dark).toBe(true);
+  });
+
+  test('dialogs give what the user chose', async () => {
+    const { desktop, window, folder } = await open();
+    const question = {
+      title: 'Share',
+      message: 'Share?',
+      detail: '',
+      buttons: ['No', 'Yes'],
+      defaultButton: 1,
+      cancelButton: 0,
+    };
+    const yes = desktop.dialogs.ask(window, question);
+    press('Share', 'Return');
+    expect(await yes).toBe(1);
+    const no = desktop.dialogs.ask(window, question);
+    press('Share', 'Escape');
+    expect(await no).toBe(0);
+    const path = join(folder, 'log.ndjson');
+    const save = () => desktop.dialogs.saveFile(window, { defaultPath: path, message: 'Export' });
+    const saved = save();
+    press('Export', 'Return');
+    expect(await saved).toEqual({ canceled: false, path });
+    const left = save();
+    press('Export', 'Escape');
+    expect(await left).toEqual({ canceled: true });
+  });
+
+  test('window and tray outlive the helper, but not endlessly', async () => {
+    await session.run('setTray', true);
+    const { desktop, window, report, closed } = await open({ 'page.js': 'tavirn.status();' });
+    const senders: object[] = [];
+    desktop.requests.answer('tavirn:status', (sender) => senders.push(sender));
+    const tray = desktop.createTray({ fallbackPng, template: false });
+    tray.setMenu([{ label: 'Open', enabled: true, chosen: vi.fn() }]);
+    const hidden = () => window.runScript('document.hidden').catch(() => null);
+    await eventually(() => session.events).toContainEqual({ tray: 'registered' });
+    window.hide();
+    await eventually(hidden).toBe(true);
+
+    session.events.length = 0;
+    process.kill(helperProcess(), 'SIGKILL');
+    await eventually(() => session.events).toContainEqual({ tray: 'registered' });
+    expect(await session.run('readMenu')).toMatchObject([{ label: 'Open' }]);
+    await eventually(hidden).toBe(true);
+    await eventually(() => senders.length).toBeGreaterThan(0);
+    expect(window.isMainFrame(senders.at(-1)!)).toBe(true);
+
+    // Without a tray it has to stay within reach.
+    await session.run('setTray', false);
+    await eventually(hidden).toBe(false);
+    window.show();
+
+    for (let death = 0; death < 3; death++) {
+      process.kill(helperProcess(), 'SIGKILL');
+      if (death < 2) await eventually(hidden).toBe(false);
+    }
+    await eventually(() => window.destroyed).toBe(true);
+    expect(closed).toHaveBeenCalledOnce();
+    expect(report).toHaveBeenCalledOnce();
+    const next = desktop.createWindow(options);
+    expect(await next.runScript('1 + 1')).toBe(2);
+  });
+
+  test('without a bus and user namespaces the window opens all the same', async () => {
+    const programs = temporaryFolder();
+    writeFileSync(join(programs, 'bwrap'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+    const { window, report } = await open(undefined, {
+      ...session.environment,
+      PATH: `${programs}:${process.env.PATH}`,
+      DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+    });
+    expect(await window.runScript('document.body.innerText')).toBe('Ready');
+    expect(report.mock.calls.flat().sort()).toEqual([
+      'There is no session bus, so there are no tray icon and no notifications.',
+      "User namespaces aren't available, so the window's page runs without its sandbox.",
+    ]);
+  });
+
+  test('without a display the application says so and ends', async () => {
+    const application = spawn(process.execPath, ['dist/main.js'], {
+      env: { ...session.environment, DISPLAY: ':4099', TAVIRN_DESKTOP_TEST_DATA: temporaryFolder() },
+      stdio: ['ignore', 'ignore', 'pipe'],
+    });
+    let errors = '';
+    application.stderr.setEncoding('utf8').on('data', (text) => (errors += text));
+    expect(await new Promise((ended) => application.on('exit', ended))).toBe(1);
+    expect(errors).toContain('There is no display to open the window on.');
+  });
+
+  test('the helper ends with a killed application', async () => {
+    const application = spawn(process.execPath, ['dist/main.js'], {
+      env: { ...session.environment, TAVIRN_DESKTOP_TEST_DATA: temporaryFolder() },
+      stdio: 'ignore',
+    });
+    const page = () => descendants(application.pid!).find(({ command }) => command.includes('WebKitWebProcess'));
+    await eventually(page).toBeDefined();
+    const [helper] = descendants(application.pid!).filter(({ command }) => command.startsWith('gjs'));
+    application.kill('SIGKILL');
+    await eventually(() => isRunning(helper!.id)).toBe(false);
+  });
+});
