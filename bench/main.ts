@@ -12,3 +12,5 @@ if (!Object.hasOwn(benches, name)) {
 }
 const bench = await benches[name]!();
 process.exitCode = (await bench.run(args)) ? 0 : 1;
+
+export {};

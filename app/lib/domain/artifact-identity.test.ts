@@ -76,12 +76,12 @@ test.each([
 });
 
 test('platform identifiers are never rounded', () => {
-  const long = `${'\\"9007199254740993 '.repeat(300_000)}`;
-  const raw = `{"id": 9007199254740993, "list": [-9007199254740992, 9007199254740991, 12.5], "text": "${long}"}`;
+  const text = 'say "9007199254740993" \\';
+  const raw = `{"id": 9007199254740993, "list": [-9007199254740992, 9007199254740991, 12.5], "text": ${JSON.stringify(text)}}`;
   expect(parsePlatformJSON(raw)).toEqual({
     id: '9007199254740993',
     list: ['-9007199254740992', 9007199254740991, 12.5],
-    text: JSON.parse(`"${long}"`),
+    text,
   });
   expect(() => parsePlatformJSON('[1e300]')).toThrow('platform_integer_precision_unavailable');
   expect(() => parsePlatformJSON('{9007199254740993: 1}')).toThrow(SyntaxError);

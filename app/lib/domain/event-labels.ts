@@ -94,17 +94,22 @@ export function eventSourceLabel(event: ShownEvent, localize = asItIs): string {
   }
   const kind: string = event.object?.kind ?? '';
   if (provider === 'notion') return localize(kind === 'database' ? 'Notion 数据库' : 'Notion 页面');
-  const document = documentKinds.get(kind) ?? '云文档';
-  if (provider === 'feishu') return localize(`飞书${document}`);
-  if (provider === 'lark') return localize(`Lark ${document}`);
+  if (provider === 'feishu') return localize(feishuDocuments.get(kind) ?? '飞书云文档');
+  if (provider === 'lark') return localize(larkDocuments.get(kind) ?? 'Lark 云文档');
   return localize(eventPlatformName(provider));
 }
 
-const documentKinds = new Map([
-  ['sheet', '电子表格'],
-  ['bitable', '多维表格'],
-  ['whiteboard', '画板'],
-  ['slides', '幻灯片'],
+const feishuDocuments = new Map([
+  ['sheet', '飞书电子表格'],
+  ['bitable', '飞书多维表格'],
+  ['whiteboard', '飞书画板'],
+  ['slides', '飞书幻灯片'],
+]);
+const larkDocuments = new Map([
+  ['sheet', 'Lark 电子表格'],
+  ['bitable', 'Lark 多维表格'],
+  ['whiteboard', 'Lark 画板'],
+  ['slides', 'Lark 幻灯片'],
 ]);
 
 /** A link into a mailbox names its account. */

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash as digestOf } from 'node:crypto';
 
 export type Fact = string | number | boolean | null | undefined | readonly Fact[];
 
@@ -21,7 +21,7 @@ export function canonical<Value>(value: Value): Value {
 
 /** The JSON text of the canonical value: records are stored as this, and digests are taken of it. */
 export function canonicalText(value: unknown): string {
-  if (value === null || typeof value !== 'object') return JSON.stringify(value) ?? 'null';
+  if (isOrdered(value)) return JSON.stringify(value) ?? 'null';
   if (Array.isArray(value)) return `[${value.map(canonicalText).join()}]`;
   const members = value as Record<string, unknown>;
   const names = Object.keys(members).sort();
@@ -33,6 +33,18 @@ export function canonicalText(value: unknown): string {
     if (member !== undefined) text += `${text && ','}${JSON.stringify(name)}:${canonicalText(member)}`;
   }
   return `{${text}}`;
+}
+
+/** What was read from a store mostly stands in order, and needs no look at each member to be written. */
+function isOrdered(value: unknown): boolean {
+  if (value === null || typeof value !== 'object') return true;
+  if (Array.isArray(value)) return value.every(isOrdered);
+  let last = '';
+  for (const name of Object.keys(value)) {
+    if (name < last || !isOrdered((value as Record<string, unknown>)[name])) return false;
+    last = name;
+  }
+  return true;
 }
 
 /** Equal for equal JSON values, whatever the order of their members. */
@@ -59,5 +71,5 @@ export function pick<Name extends string>(value: unknown, names: readonly Name[]
 }
 
 function sha256(text: string): string {
-  return createHash('sha256').update(text).digest('hex');
+  return digestOf('sha256', text);
 }

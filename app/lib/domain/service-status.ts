@@ -38,13 +38,14 @@ export function serviceAnnouncementMessage(status: ServiceStatus): string {
     : 'Tavirn is undergoing maintenance. We’ll restore service as soon as possible.';
 }
 
-const startFormat = new Intl.DateTimeFormat('en', {
-  month: 'long',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-  timeZoneName: 'shortOffset',
-});
+const startOf = (time: string) =>
+  new Date(time).toLocaleString('en', {
+    month: 'long',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+    timeZoneName: 'shortOffset',
+  });
 
 /** How long the maintenance takes and, ahead of it, when it begins. */
 export function serviceNoticeText({ phase, startsAt, endsAt }: ServiceStatus): string {
@@ -53,6 +54,6 @@ export function serviceNoticeText({ phase, startsAt, endsAt }: ServiceStatus): s
   const span = known ? `${minutes.toLocaleString('en')} minute${minutes === 1 ? '' : 's'}` : 'To be confirmed';
   const duration = `Estimated duration: ${span}`;
   if (phase !== 'announced') return duration;
-  const start = startsAt === null ? 'soon' : startFormat.format(new Date(startsAt));
+  const start = startsAt === null ? 'soon' : startOf(startsAt);
   return `Tavirn maintenance is scheduled for ${start}. ${duration}.`;
 }

@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import { envelopeRecord, validateRecord } from '../../data-contracts/index.js';
 import { artifactIdentity } from '../artifact-identity.js';
 import { captureCode, sourceFailureCode } from './capture-errors.js';
-import { normalizeDomainEvent } from './event-normalization.js';
+import { normalizeDomainEvent as normalize } from './event-normalization.js';
 
+const normalizeDomainEvent = (task: unknown, at = 1700000002000.7) => normalize(task, at);
 const binding = 'b'.repeat(32);
 const object = {
   ...artifactIdentity('github', 'pull_request', 7),
@@ -22,7 +23,7 @@ const resolved = {
 };
 
 test('a received task becomes an event that the stores take', () => {
-  const event = normalizeDomainEvent({ ...received, resolved_target: resolved, batch_id: 'batch' }, 1700000002000.7);
+  const event = normalizeDomainEvent({ ...received, resolved_target: resolved, batch_id: 'batch' });
   const scope = { namespace_id: 'local:x', device: 'device' };
   validateRecord('events', envelopeRecord('events', event, scope), scope);
   expect(event).toMatchObject({

@@ -24,7 +24,7 @@ export interface ReceivedTask {
 }
 
 /** One event with the task's one destination. Tasks about the same platform event share its id. */
-export function normalizeDomainEvent(saved: unknown, observedAt = Date.now()): EventBody {
+export function normalizeDomainEvent(saved: unknown, observedAt: number): EventBody {
   if (!isReceivedTask(saved)) throw new Failure('domain_source_unsupported');
   try {
     return eventOf(saved, Math.trunc(observedAt));

@@ -1,0 +1,135 @@
+import { eventsRepository } from '../app/lib/repositories/events-sqlite.js';
+import { migrateDomains } from '../app/lib/repositories/storage/index.js';
+import { startIngestion } from '../test/support/store/ingestion.js';
+import { partition, sha256, writeCommit } from '../test/support/store/journal.js';
+import { device, eventRecord } from '../test/support/store/records.js';
+import { gateEntry, lookAtJournals, rawWrites, readEverything, withEvents } from './store/floors.js';
+import { buildHistory, comment } from './store/history.js';
+import { judge, longestBlock, measure, median, timed, type Goal } from './store/measure.js';
+
+const allowedBlock = 50;
+
+/** `npm run bench -- store [--events 100000]`: what a long history costs, each time beside the bare work for it. */
+export async function run(args: string[]): Promise<boolean> {
+  const events = Number(args[args.indexOf('--events') + 1] ?? 0) || 10_000;
+  const statePath = await buildHistory(events);
+  const rounds = events > 20_000 ? 5 : 11;
+  const run = String(Date.now());
+  const goals: Goal[] = [];
+
+  const check = await measure(
+    events > 20_000 ? 1 : 3,
+    () => migrateDomains(statePath),
+    () => readEverything(statePath),
+  );
+  goals.push({ name: 'Start-up check', ...check, ratio: 2 });
+
+  const raw = rawWrites(statePath);
+  const saves = await measure(
+    60,
+    (round) => eventsRepository.save(statePath, device, eventRecord(`${run} ${round}`)),
+    () => raw.write(),
+  );
+  goals.push({ name: 'One save', ...saves, ratio: 8 });
+
+  goals.push(...(await measurePages(statePath, events, rounds)));
+
+  // Another journal of the same device: its few files leave only what the history itself costs.
+  const quiet = startIngestion();
+  const own = sha256(run);
+  const pass = () => quiet({ statePath, device, partition: own });
+  let blocked = await longestBlock(() => settled(pass));
+  let number = events;
+  const receive = () => writeCommit(statePath, ++number, comment(number, events / 10), { run }, undefined, own);
+  const writes = async (count: number) => {
+    const times: number[] = [];
+    for (let write = 0; write < count; write++) times.push(await timed(() => raw.write()));
+    return median(times);
+  };
+
+  const backlog: Goal = { name: 'Backlog, each commit', own: [], floor: [], ratio: 3 };
+  for (let round = 0; round < 5; round++) {
+    const count = 200;
+    for (let commit = 0; commit < count; commit++) receive();
+    blocked = Math.max(blocked, await longestBlock(async () => backlog.own.push((await timed(pass)) / count)));
+    backlog.floor.push(await writes(50));
+  }
+  const one: Goal = { name: 'One new comment', own: [], floor: [], ratio: 30 };
+  for (let round = 0; round < 25; round++) {
+    const idle = await timed(pass);
+    receive();
+    one.own.push((await timed(pass)) - idle);
+    one.floor.push(await writes(5));
+  }
+  goals.push(backlog, one);
+  raw.close();
+
+  const full = startIngestion();
+  const tick = () => full({ statePath, device, partition });
+  blocked = Math.max(blocked, await longestBlock(() => settled(tick)));
+  const idle = await measure(rounds, tick, () => {
+    lookAtJournals(statePath);
+    gateEntry(statePath);
+  });
+  goals.push({ name: 'Idle tick', ...idle, ratio: 1.5 });
+  blocked = Math.max(blocked, await longestBlock(tick));
+
+  console.log(`A history of ${events} events`);
+  const held = goals.map(judge);
+  const free = blocked <= allowedBlock;
+  console.log(
+    `Longest block of a pass ${blocked.toFixed(0)} ms, goal ${allowedBlock} ms, ${free ? 'holds' : 'MISSED'}`,
+  );
+  console.log(`Peak memory ${(process.resourceUsage().maxRSS / 1024).toFixed(0)} MB`);
+  return free && held.every(Boolean);
+}
+
+/** Passes until the first look at the whole history is over. */
+async function settled(pass: () => Promise<{ relationship_revision: number }>): Promise<void> {
+  for (let taken = Infinity; taken > 1500;) taken = await timed(pass);
+}
+
+async function measurePages(statePath: string, events: number, rounds: number): Promise<Goal[]> {
+  const page = (query = {}) => eventsRepository.page(statePath, device, { limit: 20, ...query });
+  const rows = `SELECT payload FROM events WHERE device = ? AND page_order_ms > ? ORDER BY page_order_ms, id LIMIT 21`;
+  const count = 'SELECT count(*) FROM events WHERE device = ?';
+  const bare = (time: number) => {
+    gateEntry(statePath);
+    withEvents(statePath, (db) => {
+      const found = db.prepare<unknown[], { payload: string }>(rows).all(device, -time * 1000);
+      found.forEach(({ payload }) => void JSON.parse(payload));
+      db.prepare(count).get(device);
+    });
+  };
+  const scan = `SELECT count(*) FROM events WHERE device = ? AND EXISTS (
+    SELECT 1 FROM json_each(payload, '$.targets') WHERE json_extract(value, '$.status') = ?)`;
+  const deep = { time: 1_700_000_000 + events / 10, id: `event:v1:${'0'.repeat(64)}` };
+  return [
+    {
+      name: 'First page',
+      ratio: 1.5,
+      ...(await measure(
+        40,
+        () => page(),
+        () => bare(1e10),
+      )),
+    },
+    {
+      name: 'Deep page',
+      ratio: 1.5,
+      ...(await measure(
+        40,
+        () => page({ cursor: deep }),
+        () => bare(deep.time),
+      )),
+    },
+    {
+      ...{ name: 'Filtered page', ratio: 1.5 },
+      ...(await measure(
+        rounds,
+        () => page({ status: 'pending' }),
+        () => withEvents(statePath, (db) => db.prepare(scan).get(device, 'pending')),
+      )),
+    },
+  ];
+}
