@@ -1,6 +1,6 @@
 import type { Metadata } from '../data-contracts/index.js';
 import type { Checkpoint } from './checkpoints-sqlite.js';
-import { domainDB, meta, statement } from './storage/index.js';
+import { domainDB, domainFile, meta, openDomainFile, statement } from './storage/index.js';
 
 /* Reads that walk through everything once, in portions small enough for the event loop. */
 
@@ -55,3 +55,16 @@ export function formerBatchPortion(
 /** What the last saved projection said of the whole history. */
 export const relationsState = (statePath: string, device: string): Metadata =>
   domainDB(statePath, 'relations', (db) => meta(db, device));
+
+/**
+ * Keeps the files open through many entries into the storage: whoever closes the last connection
+ * has to flush the file. The connections only wait; they never hold a lock.
+ */
+export function keepStoresOpen(statePath: string): () => void {
+  const open = (['events', 'relations'] as const).map((domain) => {
+    const db = openDomainFile(domainFile(statePath, domain));
+    statement(db, 'SELECT 1 FROM metadata LIMIT 1').get();
+    return db;
+  });
+  return () => open.forEach((db) => db.close());
+}

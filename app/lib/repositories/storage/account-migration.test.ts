@@ -46,8 +46,8 @@ test('it ends with the application, even while it waits for a store', async () =
   await new Promise((started) => application.stdout.once('data', started));
   const killed = performance.now();
   application.kill('SIGKILL');
-  // Both hold the same output: it closes with the last of them.
+  // Both hold the same output: it closes with the last of them. Waiting at the gate would take five seconds.
   await new Promise((closed) => application.once('close', closed));
-  expect(performance.now() - killed).toBeLessThan(3000);
+  expect(performance.now() - killed).toBeLessThan(4500);
   gate.close();
 });

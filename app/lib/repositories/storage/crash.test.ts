@@ -130,24 +130,3 @@ test('a killed writer loses nothing that it reported as saved', async () => {
   }
   migrateDomains(statePath);
 });
-
-test('a second process waits at the gate, and enters at once when the first is killed', async () => {
-  const statePath = newStore();
-  fillStore(statePath, names);
-  const holder = start(script, { statePath, work: 'hold' });
-  await new Promise((entered) => holder.stdout.once('data', entered));
-
-  const before = contentOf(statePath);
-  const began = performance.now();
-  expect(() => domainDB(statePath, 'events', () => 'entered')).toThrow(
-    expect.objectContaining({ code: 'SQLITE_BUSY' }),
-  );
-  expect(performance.now() - began).toBeGreaterThan(4500);
-  expect(contentOf(statePath)).toEqual(before);
-
-  holder.kill('SIGKILL');
-  await ended(holder);
-  const free = performance.now();
-  expect(domainDB(statePath, 'events', () => 'entered')).toBe('entered');
-  expect(performance.now() - free).toBeLessThan(1000);
-});

@@ -11,9 +11,8 @@ import {
 } from '../../data-contracts/index.js';
 import { canonicalText } from '../../domain/facts.js';
 import { domainTables, type Domain } from '../../storage-migrations/sqlite/index.js';
-import { domainFile } from './files.js';
-import { withDomainStorage } from './gate.js';
-import { finished, openDomainFile, statement } from './sqlite.js';
+import { openStore, withDomainStorage } from './gate.js';
+import { finished, statement } from './sqlite.js';
 
 const origins = new WeakMap<Database, { namespace_id: string; domain: Domain }>();
 
@@ -21,7 +20,7 @@ const origins = new WeakMap<Database, { namespace_id: string; domain: Domain }>(
 export function domainDB<Result>(statePath: string, domain: Domain, run: (db: Database) => Result): Result {
   if (!Object.hasOwn(domainTables, domain)) throw new Failure('invalid_data_domain');
   return withDomainStorage(statePath, ({ namespace_id, statePath: path }) => {
-    const db = openDomainFile(domainFile(path, domain));
+    const db = openStore(path, domain);
     origins.set(db, { namespace_id, domain });
     try {
       return finished(run(db));

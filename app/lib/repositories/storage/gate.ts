@@ -1,8 +1,9 @@
 import { resolve } from 'node:path';
 import type { Database } from 'better-sqlite3';
+import type { Domain } from '../../storage-migrations/sqlite/index.js';
 import { openCoordination } from './coordination.js';
 import { domainFile } from './files.js';
-import { ensure } from './pass.js';
+import { ensure, type OpenStores } from './pass.js';
 import { finished, openDomainFile, statement } from './sqlite.js';
 
 export interface Progress {
@@ -25,7 +26,7 @@ export interface GateContext {
   readonly namespace_id: string;
 }
 
-const active = new Map<string, GateContext>();
+const active = new Map<string, { context: GateContext; open: OpenStores }>();
 
 /**
  * The one way to an account's stores: one caller at a time, across all processes.
@@ -38,25 +39,35 @@ export function withDomainStorage<Result>(
 ): Result {
   const key = resolve(statePath);
   const entered = active.get(key);
-  if (entered) return finished(run(entered));
+  if (entered) return finished(run(entered.context));
 
   const lock = openDomainFile(domainFile(key, 'coordination-lock'));
   try {
     lock.exec('BEGIN IMMEDIATE');
     const { control, namespace_id } = openCoordination(domainFile(key, 'coordination'));
+    const open: OpenStores = new Map();
     try {
       const context = { statePath: key, control, namespace_id };
-      ensure(context, options);
-      active.set(key, context);
+      ensure(context, options, open);
+      active.set(key, { context, open });
       return finished(run(context));
     } finally {
       active.delete(key);
+      for (const db of open.values()) db.close();
       control.close();
     }
   } finally {
     // Closing rolls the lock's empty transaction back.
     lock.close();
   }
+}
+
+/** Opens a domain file for work inside the gate. The caller closes it. */
+export function openStore(statePath: string, domain: Domain): Database {
+  const open = active.get(statePath)?.open;
+  const left = open?.get(domain);
+  open?.delete(domain);
+  return left ?? openDomainFile(domainFile(statePath, domain));
 }
 
 /** Whether the event's history was cleared on this device: it never comes back. */

@@ -14,6 +14,7 @@ import { backupsFolder, copyDatabase, fileDigest, flush } from './backups.js';
 import { reachBaseline, type BaselineJob } from './baseline.js';
 import { applyClear, type ClearJob } from './clear-step.js';
 import { readJob, storeJob, versionOf, type Job } from './coordination.js';
+import { isCurrent } from './current.js';
 import { domainFile } from './files.js';
 import type { GateContext, GateOptions } from './gate.js';
 import { tableNames, verifyLayout } from './layout.js';
@@ -21,18 +22,21 @@ import { recordStep } from './ledger.js';
 import { openDomainFile, statement, transaction } from './sqlite.js';
 import { verifyDB, verifyReferences } from './verify.js';
 
+/** Connections of one gate entry: its work takes them over, and what nobody took is closed with the gate. */
+export type OpenStores = Map<Domain, Database>;
+
 /**
  * Runs before the work of every outermost gate entry: refuses files that aren't what they say,
  * brings the others up to date and finishes what an earlier process left half done.
  */
-export function ensure(context: GateContext, options: GateOptions): void {
-  const files: Partial<Record<Domain, Database>> = {};
-  try {
-    for (const domain of domains) files[domain] = openDomainFile(domainFile(context.statePath, domain));
-    bringUpToDate(context, files as Record<Domain, Database>, options);
-  } finally {
-    for (const db of Object.values(files)) db.close();
-  }
+export function ensure(context: GateContext, options: GateOptions, open: OpenStores): void {
+  const { statePath, control, namespace_id } = context;
+  const file = (domain: Domain) => domainFile(statePath, domain);
+  const current = (domain: Domain) => isCurrent(file(domain), domain, namespace_id, open);
+  if (!options.verify && unfinishedJobs(control).length === 0 && domains.every(current)) return;
+
+  for (const domain of domains) if (!open.has(domain)) open.set(domain, openDomainFile(file(domain)));
+  bringUpToDate(context, Object.fromEntries(open) as Record<Domain, Database>, options);
 }
 
 function bringUpToDate(context: GateContext, files: Record<Domain, Database>, options: GateOptions): void {

@@ -88,7 +88,7 @@ test('work that goes on after its storage closed is refused, and nothing of it i
     domainDB(statePath, 'agents', (db) =>
       transaction(db, async () => {
         put(db, 'agents', device, agentRecord());
-        await null;
+        await Promise.resolve();
         try {
           put(db, 'conversations', device, conversationRecord());
         } catch (error) {
@@ -140,7 +140,12 @@ test.each<[string, string, string, string]>([
 
 test.each<[string, string, string, string]>([
   ['a missing conversation', 'agents', 'DELETE FROM conversations', 'domain_reference_missing'],
-  ['a missing event', 'events', `PRAGMA foreign_keys = ON; DELETE FROM events WHERE id = '${eventId('two')}'`, 'domain_reference_missing'],
+  [
+    'a missing event',
+    'events',
+    `PRAGMA foreign_keys = ON; DELETE FROM events WHERE id = '${eventId('two')}'`,
+    'domain_reference_missing',
+  ],
   [
     'a missing observation',
     'relations',
@@ -173,7 +178,8 @@ test('an interrupted migration stops at a backup that changed, without touching 
   control.close();
   expect(job).toMatchObject({ phase: 'backed_up', error_code: 'interrupted' });
 
-  const stores = () => ['agents', 'events', 'relations'].map((name) => readFileSync(domainFile(statePath, name)));
+  const stores = () =>
+    ['agents', 'events', 'relations'].map((name) => readFileSync(domainFile(statePath, name), 'latin1'));
   const backup: string = job.backup_manifest[1].file;
   const bytes = readFileSync(backup);
   const before = stores();
