@@ -5,6 +5,7 @@ import { domainFile, openDomainFile } from '../../app/lib/repositories/storage/i
 import { localService } from '../support/account.js';
 import { readStoredProfile, startApplication } from '../support/application.js';
 import { fillStore } from '../support/store/history.js';
+import { waitAtGate } from '../support/store/run.js';
 import { temporaryFolder } from '../support/temporary.js';
 
 /** A receiver that doesn't stop is what makes a quit fail. */
@@ -95,9 +96,7 @@ test('a quit does not wait for the migration of a long history', async () => {
   gate.exec('BEGIN IMMEDIATE');
   const application = await startApplication({ service: await localService(), dataFolder });
   await expect.poll(() => process.getActiveResourcesInfo()).toContain('ProcessWrap');
-  const started = performance.now();
-  expect(await application.quit()).toBe(0);
-  expect(performance.now() - started).toBeLessThan(3000);
+  expect(await Promise.race([application.quit(), waitAtGate(statePath)])).toBe(0);
   gate.close();
 });
 

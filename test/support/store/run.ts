@@ -1,10 +1,12 @@
 import { spawn, type ChildProcessByStdio } from 'node:child_process';
+import { once } from 'node:events';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { onTestFinished } from 'vitest';
+import { temporaryFolder } from '../temporary.js';
 
 /** The bundle lies outside the project, so it names the engine by its path. */
 const engine = createRequire(import.meta.url).resolve('better-sqlite3');
@@ -41,4 +43,13 @@ export async function ended(child: StoreProcess): Promise<{ killed: boolean; out
     child.once('close', (_code, signal) => done(signal === 'SIGKILL')),
   );
   return { killed, output };
+}
+
+/** Ends once a process has waited at the store's closed gate for as long as any may: whoever is quicker didn't wait. */
+export async function waitAtGate(statePath: string): Promise<'waited at the gate'> {
+  const script = await bundle('process.ts', temporaryFolder());
+  const child = spawn(process.execPath, [script, JSON.stringify({ statePath, work: 'enter' })], { stdio: 'ignore' });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  await once(child, 'close');
+  return 'waited at the gate';
 }

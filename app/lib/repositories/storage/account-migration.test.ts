@@ -1,8 +1,9 @@
 import { fork, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { fillStore } from '../../../../test/support/store/history.js';
-import { bundle } from '../../../../test/support/store/run.js';
+import { bundle, waitAtGate } from '../../../../test/support/store/run.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { createAccountMigration, domainDB, domainFile, openDomainFile } from './index.js';
 
@@ -44,10 +45,10 @@ test('it ends with the application, even while it waits for a store', async () =
   })`;
   const application = spawn(process.execPath, ['-e', parent], { stdio: ['ignore', 'pipe', 'inherit'] });
   await new Promise((started) => application.stdout.once('data', started));
-  const killed = performance.now();
+  const patient = waitAtGate(statePath);
   application.kill('SIGKILL');
-  // Both hold the same output: it closes with the last of them. Waiting at the gate would take five seconds.
-  await new Promise((closed) => application.once('close', closed));
-  expect(performance.now() - killed).toBeLessThan(4500);
+  // Both hold the same output: it closes with the last of them.
+  const closed = once(application, 'close').then(() => 'ended');
+  expect(await Promise.race([closed, patient])).toBe('ended');
   gate.close();
 });
