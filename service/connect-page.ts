@@ -18,6 +18,8 @@ export function connectPage(request: string, computer: string, user: Account['us
 export const expiredPage = () =>
   page(410, 'This sign-in has ended', '<p>Start it again in Tavirn. It opens a fresh page for you.</p>');
 
+export const connectedPage = () => page(200, 'Connected', '<p>Return to Tavirn to continue.</p>');
+
 const escaped = (value: string) => value.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 
 function page(status: number, heading: string, content: string): Answer {

@@ -13,6 +13,8 @@ export interface Call {
   /** The parsed body of a POST. */
   data: any;
   query: URLSearchParams;
+  /** As the caller addressed the service. */
+  origin: string;
   key: Key;
   account: Account;
   /** The id in the device header, '' without one. It needn't be bound yet. */

@@ -155,6 +155,24 @@ describe('with a key', () => {
     expect(await get('/api/v1/account', 'two')).toMatchObject({ device: { enabled: true } });
   });
 
+  test('a platform is connected in the browser, for a computer that proved itself', async () => {
+    const computer = createDevice();
+    const post = (path: string, data: unknown) =>
+      request(service.address, key, `/api/v1/connections/${path}`, data, computer.device);
+    const presentation = { locale: 'en', openApp: false };
+    await expect(post('desktop/gmail/authorize', {})).rejects.toThrow('invalid_presentation');
+    await expect(post('desktop/gmail/authorize', { presentation })).rejects.toThrow('device_route_required');
+    await computer.bind(key);
+    const { id, url } = await post('desktop/gmail/authorize', { presentation });
+    expect(await post('desktop/gmail/operation', { id })).toEqual({ status: 'pending' });
+    expect((await fetch(url)).status).toBe(200);
+    expect((await fetch(url)).status).toBe(410);
+    expect(await post('desktop/gmail/operation', { id })).toEqual({ status: 'connected' });
+    expect(await get('/api/v1/state')).toMatchObject({ connections: { gmail: { connected: true } } });
+    await post('desktop/gmail/disconnect', { confirm: true });
+    expect(await get('/api/v1/state')).toMatchObject({ connections: {} });
+  });
+
   test('a revoked key and a deleted account are told apart', async () => {
     service.control.changeAccount({ deleted: true });
     await expect(get('/api/v1/account')).rejects.toMatchObject({ status: 401, message: 'account_deleted' });

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { codeOf, Failure } from '../app/lib/contracts/failure.js';
 import { accountRoutes } from './account.js';
 import { capabilityRoutes } from './capabilities.js';
-import { connectionRoutes } from './connections.js';
+import { createConnections } from './connections.js';
 import { createControl, type Control, type Seen } from './control.js';
 import { deviceRoutes } from './devices.js';
 import { createFaults } from './faults.js';
@@ -32,6 +32,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const faults = createFaults();
   const seen: Seen[] = [];
   const signIn = createSignIn(store);
+  const connections = createConnections(store);
   const control = createControl({ store, faults, seen, issueKey: signIn.issueKey });
 
   const open: Routes<OpenCall> = signIn.routes;
@@ -39,7 +40,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     ...capabilityRoutes(store),
     ...accountRoutes(store),
     ...deviceRoutes(store),
-    ...connectionRoutes(),
+    ...connections.routes,
   };
 
   async function answer(request: IncomingMessage): Promise<Answer | 'drop'> {
@@ -51,6 +52,11 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     if (url.pathname === '/connect') return signIn.page(request, url.searchParams);
 
     const call = `${request.method} ${url.pathname}`;
+    if (call === 'GET /api/v1/connections/begin') {
+      const page = connections.page(url.searchParams);
+      await store.save();
+      return page;
+    }
     const input = request.method === 'POST' ? await readJSON(request) : undefined;
     if (call.startsWith('POST /control/')) return command(url.pathname.slice('/control/'.length), input);
     note(call, request, input);
@@ -83,7 +89,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     const device = header(request, 'x-tavirn-device');
     check(/^[\w-]{0,128}$/.test(device), 'invalid_device');
     check(Object.hasOwn(routes, call), 'not_found', 404);
-    return routes[call]!({ ...caller, device, data: input, query: url.searchParams });
+    return routes[call]!({ ...caller, device, data: input, query: url.searchParams, origin: url.origin });
   }
 
   function identify(request: IncomingMessage): Pick<Call, 'key' | 'account'> {

@@ -31,6 +31,10 @@ export interface Account {
   /** How many computers may be signed in at once; null for any number. */
   deviceLimit: number | null;
   deleted: boolean;
+  /** By platform. */
+  connections?: Record<string, Record<string, unknown>>;
+  defaultContact?: string;
+  notificationsEnabled?: boolean;
 }
 
 export interface Key {

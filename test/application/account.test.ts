@@ -99,7 +99,7 @@ test('an address and a key connect as well, and bad ones say why', async () => {
   await expect(connect(service.address, 'too short')).rejects.toThrow('invalid_api_key');
   await expect(connect(service.address, 'x'.repeat(40))).rejects.toThrow('api_key_invalid');
   expect(await application.status()).toMatchObject({ connected: false });
-  await connect(service.address, key);
+  await application.ask('tavirn:connect', service.address, key, 'official');
   expect(await application.status()).toMatchObject({ connected: true, mode: 'self', baseURL: service.address });
   await application.quit();
 
@@ -114,11 +114,12 @@ test('a computer binds its own route once, and proves it at the next sign-in', a
   await application.signIn();
   const { deviceId: before } = await application.status();
   const authorize = () => application.tavirn.api('/api/v1/connections/notion/authorize', {});
-  // The local service has no such platform yet; what comes before the call is the point.
-  await expect(authorize()).rejects.toThrow('not_found');
+  const { url } = await authorize();
   const { deviceId } = await application.status();
   expect(deviceId).not.toBe(before);
-  await expect(authorize()).rejects.toThrow('not_found');
+  await fetch(url);
+  expect(await application.tavirn.api('/api/v1/state')).toMatchObject({ connections: { notion: { connected: true } } });
+  await authorize();
   expect(service.control.seen().filter(({ call }) => call === 'POST /api/v1/devices/bind')).toHaveLength(1);
 
   await application.tavirn.disconnect();

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { LocalService } from '../../../service/server.js';
@@ -256,6 +256,17 @@ describe('a profile that cannot be read', () => {
 });
 
 describe('signing out', () => {
+  test('says so when the stored profile cannot be removed, and can be repeated', async () => {
+    const { root, account } = accountCore();
+    mkdirSync(join(root, 'service.json'));
+    expect(await account.load()).toBe(false);
+    expect(account.error).toBe('local_credentials_unreadable');
+    await expect(account.forget()).rejects.toThrow('local_credentials_clear_failed');
+    rmdirSync(join(root, 'service.json'));
+    expect(await account.forget()).toBe('status');
+    expect(account.error).toBe('');
+  });
+
   test('refuses everything else meanwhile, and starts the scheduler afterwards', async () => {
     const { account, events } = await signedIn();
     const leaving = account.forget();

@@ -41,18 +41,20 @@ test('a lost key is replaced only once the sign-in that it sealed is gone', asyn
 
   const kept = new Map(entries);
   entries.clear();
-  for (const lost of [() => {}, () => rmSync(join(folder, 'vault.json'))]) {
-    const before = readFileSync(join(folder, 'vault.json'));
+  const names = join(folder, 'vault.json');
+  const damage = () => writeFileSync(names, '{"version":1,');
+  for (const lost of [() => {}, () => rmSync(names), damage]) {
+    const before = readFileSync(names);
     lost();
     expect(await vault().available()).toBe(false);
     expect(entries.size).toBe(0);
-    writeFileSync(join(folder, 'vault.json'), before);
+    writeFileSync(names, before);
   }
   expect(lines[0]).toContain('sign in again');
 
   for (const [name, key] of kept) entries.set(name, key);
   expect((await vault().open(Buffer.from(sealed, 'base64'))).text).toBe('secret');
-  entries.clear();
+  damage();
   rmSync(file);
   expect(await vault().available()).toBe(true);
 });

@@ -1,7 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf, Failure, systemCode } from '../../lib/contracts/failure.js';
+import { codeOf, Failure } from '../../lib/contracts/failure.js';
 import { atomicJSON, readIfPresent } from '../../lib/host/files.js';
 import type { Vault } from '../shell.js';
 import { createKeyring, type Keyring } from './keyring.js';
@@ -85,18 +84,21 @@ export function createVault({ dataFolder, keyring = createKeyring(), report }: V
   };
 }
 
+/** Null also for a file that can't be parsed: it names no key any more. */
 async function keyName(file: string): Promise<string | null> {
+  const text = await readIfPresent(file);
+  let value: { version?: unknown; key?: unknown } | null;
   try {
-    const value = JSON.parse(await readFile(file, 'utf8')) as { version?: unknown; key?: unknown };
-    if (value.version !== 1 || typeof value.key !== 'string') throw new Failure('vault_file_invalid');
-    return value.key;
-  } catch (error) {
-    if (systemCode(error) === 'ENOENT') return null;
-    throw error instanceof SyntaxError ? new Failure('vault_file_invalid', { cause: error }) : error;
+    value = JSON.parse(text ?? 'null') as typeof value;
+  } catch {
+    return null;
   }
+  if (value === null) return null;
+  if (value.version !== 1 || typeof value.key !== 'string') throw new Failure('vault_file_invalid');
+  return value.key;
 }
 
-/** What else is sealed can be had again with a new sign-in, which needs a new key; its readers set aside what won't open. */
+/** Nothing else that is sealed may keep the user from signing in again, which needs a new key. */
 async function holdsSignIn(folder: string): Promise<boolean> {
   const text = await readIfPresent(join(folder, 'service.json'));
   return text?.includes(markInFiles) ?? false;

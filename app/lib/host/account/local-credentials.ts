@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { readdir, readFile, rename, rm } from 'node:fs/promises';
+import { readdir, readFile, rename, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
@@ -106,10 +106,10 @@ export function createLocalCredentials({ root, secureStorage, available, log }: 
     for (const entry of entries) {
       const file = join(root(), entry.name);
       const copy = entry.isFile() && entry.name.startsWith('service.json.');
-      if (copy && owner && (await holds(file, owner))) await rm(file, { force: true });
+      if (copy && owner && (await holds(file, owner))) await unlessMissing(unlink(file));
     }
     // Last, so that a sign-out cut short can be repeated for the same owner.
-    await rm(join(root(), 'service.json'), { force: true });
+    await unlessMissing(unlink(join(root(), 'service.json')));
   }
 
   async function holds(file: string, owner: ProfileView): Promise<boolean> {
