@@ -5,7 +5,7 @@ import { partition, sha256, writeCommit } from '../test/support/store/journal.js
 import { device, eventRecord } from '../test/support/store/records.js';
 import { gateEntry, lookAtJournals, rawWrites, readEverything, withEvents } from './store/floors.js';
 import { buildHistory, comment } from './store/history.js';
-import { judge, longestBlock, measure, median, timed, type Goal } from './store/measure.js';
+import { judge, longestBlock, measure, timed, type Goal } from './store/measure.js';
 
 const allowedBlock = 50;
 
@@ -14,9 +14,14 @@ export async function run(args: string[]): Promise<boolean> {
   const events = Number(args[args.indexOf('--events') + 1] ?? 0) || 10_000;
   const statePath = await buildHistory(events);
   const rounds = events > 20_000 ? 5 : 11;
-  const run = String(Date.now());
-  const goals: Goal[] = [];
-
+  const blocks: number[] = [];
+  const goals = [
+    ...(await measurePages(statePath, events, rounds)),
+    ...(await measureComments(statePath, events, blocks)),
+    await measureTick(statePath, rounds, blocks),
+  ];
+  const memory = peakMemory();
+  // Last: the application leaves this to a process of its own.
   const check = await measure(
     events > 20_000 ? 1 : 3,
     () => migrateDomains(statePath),
@@ -24,65 +29,72 @@ export async function run(args: string[]): Promise<boolean> {
   );
   goals.push({ name: 'Start-up check', ...check, ratio: 2 });
 
+  console.log(`A history of ${events} events`);
+  const held = goals.map(judge);
+  const longest = Math.max(...blocks);
+  const free = longest <= allowedBlock;
+  console.log(
+    `Longest block of a pass ${longest.toFixed(0)} ms, goal ${allowedBlock} ms, ${free ? 'holds' : 'MISSED'}`,
+  );
+  console.log(`Peak memory ${memory} MB, with the start-up check ${peakMemory()} MB`);
+  return free && held.every(Boolean);
+}
+
+async function measureComments(statePath: string, events: number, blocks: number[]): Promise<Goal[]> {
+  const run = String(Date.now());
   const raw = rawWrites(statePath);
-  const saves = await measure(
+  const save = await measure(
     60,
     (round) => eventsRepository.save(statePath, device, eventRecord(`${run} ${round}`)),
     () => raw.write(),
   );
-  goals.push({ name: 'One save', ...saves, ratio: 8 });
-
-  goals.push(...(await measurePages(statePath, events, rounds)));
 
   // Another journal of the same device: its few files leave only what the history itself costs.
-  const quiet = startIngestion();
-  const own = sha256(run);
-  const pass = () => quiet({ statePath, device, partition: own });
-  let blocked = await longestBlock(() => settled(pass));
+  const ingest = startIngestion();
+  const journal = sha256(run);
+  const pass = () => ingest({ statePath, device, partition: journal });
+  blocks.push(await longestBlock(() => settled(pass)));
   let number = events;
-  const receive = () => writeCommit(statePath, ++number, comment(number, events / 10), { run }, undefined, own);
-  const writes = async (count: number) => {
-    const times: number[] = [];
-    for (let write = 0; write < count; write++) times.push(await timed(() => raw.write()));
-    return median(times);
+  const receive = () => writeCommit(statePath, ++number, comment(number, events / 10), { run }, undefined, journal);
+  /** On average: every now and then a write has to clean up after the others. */
+  const bareWrite = async (count: number) => {
+    const time = await timed(() => {
+      for (let write = 0; write < count; write++) raw.write();
+    });
+    return time / count;
   };
 
   const backlog: Goal = { name: 'Backlog, each commit', own: [], floor: [], ratio: 3 };
   for (let round = 0; round < 5; round++) {
     const count = 200;
     for (let commit = 0; commit < count; commit++) receive();
-    blocked = Math.max(blocked, await longestBlock(async () => backlog.own.push((await timed(pass)) / count)));
-    backlog.floor.push(await writes(50));
+    blocks.push(await longestBlock(async () => backlog.own.push((await timed(pass)) / count)));
+    backlog.floor.push(await bareWrite(count));
   }
   const one: Goal = { name: 'One new comment', own: [], floor: [], ratio: 30 };
   for (let round = 0; round < 25; round++) {
     const idle = await timed(pass);
     receive();
     one.own.push((await timed(pass)) - idle);
-    one.floor.push(await writes(5));
+    one.floor.push(await bareWrite(5));
   }
-  goals.push(backlog, one);
   raw.close();
+  return [{ name: 'One save', ...save, ratio: 8 }, backlog, one];
+}
 
-  const full = startIngestion();
-  const tick = () => full({ statePath, device, partition });
-  blocked = Math.max(blocked, await longestBlock(() => settled(tick)));
+async function measureTick(statePath: string, rounds: number, blocks: number[]): Promise<Goal> {
+  const ingest = startIngestion();
+  const tick = () => ingest({ statePath, device, partition });
+  blocks.push(await longestBlock(() => settled(tick)));
   const idle = await measure(rounds, tick, () => {
     lookAtJournals(statePath);
     gateEntry(statePath);
   });
-  goals.push({ name: 'Idle tick', ...idle, ratio: 1.5 });
-  blocked = Math.max(blocked, await longestBlock(tick));
-
-  console.log(`A history of ${events} events`);
-  const held = goals.map(judge);
-  const free = blocked <= allowedBlock;
-  console.log(
-    `Longest block of a pass ${blocked.toFixed(0)} ms, goal ${allowedBlock} ms, ${free ? 'holds' : 'MISSED'}`,
-  );
-  console.log(`Peak memory ${(process.resourceUsage().maxRSS / 1024).toFixed(0)} MB`);
-  return free && held.every(Boolean);
+  blocks.push(await longestBlock(tick));
+  return { name: 'Idle tick', ...idle, ratio: 1.5 };
 }
+
+const peakMemory = () => Math.round(process.resourceUsage().maxRSS / 1024);
 
 /** Passes until the first look at the whole history is over. */
 async function settled(pass: () => Promise<{ relationship_revision: number }>): Promise<void> {

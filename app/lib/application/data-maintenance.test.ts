@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { DomainContext } from '../contracts/domain-context.js';
 import { Failure } from '../contracts/failure.js';
 import type { CaptureReport } from './capture-reports.js';
-import { createDataMaintenance, type Captured } from './data-maintenance.js';
+import { createDataMaintenance } from './data-maintenance.js';
 
 const nothingPending = { pending: 0, pending_reasons: {} };
 
@@ -13,7 +13,7 @@ function maintained() {
     scope: 'one',
     canRun: true,
     owner,
-    captured: { event_revision: 1, relationship_revision: 1, ...nothingPending } as Captured,
+    captured: { event_revision: 1, relationship_revision: 1, ...nothingPending },
     ingest: async () => {},
     runtimeRows: async () => {},
     changed: () => {},

@@ -34,7 +34,8 @@ export interface ArtifactDeletion {
 
 /** The store of bindings. It alone decides where a delivery goes. */
 export interface ArtifactBindingStore {
-  listManagedArtifactBindings(statePath: string, device: string): ArtifactBinding[];
+  /** In the order of their artifacts' external ids. With a limit, only the next ones after that id. */
+  listManagedArtifactBindings(statePath: string, device: string, after?: string, limit?: number): ArtifactBinding[];
   listArtifactDeletions(statePath: string, device: string): ArtifactDeletion[];
   beginArtifactDeletion(statePath: string, device: string, binding: string): ArtifactDeletion;
   beginArtifactDeletions(statePath: string, device: string, bindings: readonly string[]): ArtifactDeletion[];

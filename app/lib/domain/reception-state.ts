@@ -44,7 +44,7 @@ const retryableService = new Set([
 export const retryableServiceError = (code = '') =>
   retryableService.has(code) || /^server_http_(408|425|429|5\d\d)$/.test(code);
 
-const pushErrors = new Map([
+export const pushErrors: ReadonlyMap<string, string> = new Map([
   ['push_heartbeat_timeout', '推送心跳响应超时'],
   ['push_heartbeat_failed', '推送心跳检测失败'],
   ['push_timeout', '推送连接超时'],

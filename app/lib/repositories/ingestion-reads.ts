@@ -2,7 +2,10 @@ import type { Metadata } from '../data-contracts/index.js';
 import type { Checkpoint } from './checkpoints-sqlite.js';
 import { domainDB, domainFile, meta, openDomainFile, statement } from './storage/index.js';
 
-/* Reads that walk through everything once, in portions small enough for the event loop. */
+/*
+ * Reads that walk through everything once, in portions small enough for the event loop.
+ * The plus keeps SQLite from going by device, which would take it through all rows for each portion.
+ */
 
 interface Row {
   row: number;
@@ -43,7 +46,8 @@ export function formerBatchPortion(
     if (last === null) return null;
     const former = `SELECT DISTINCT event_id AS event, json_extract(target.value, '$.batch_id') AS batch
       FROM ${table} AS observation, json_each(observation.payload, '$.event.targets') AS target
-      WHERE observation.rowid > :after AND observation.rowid <= :last AND observation.device = :device AND batch IS NOT NULL
+      WHERE observation.rowid > :after AND observation.rowid <= :last AND +observation.device = :device
+        AND batch IS NOT NULL
         AND NOT EXISTS (
           SELECT 1 FROM event_lookup_keys AS current
           WHERE current.device = :device AND kind = 'batch' AND key = batch AND current.event_id = observation.event_id

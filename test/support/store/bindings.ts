@@ -13,7 +13,7 @@ type Reads = Pick<ArtifactBindingStore, 'listManagedArtifactBindings' | 'listArt
 function withFile<Result>(statePath: string, run: (db: SQLite.Database) => Result): Result {
   const db = new SQLite(`${statePath}.bindings.sqlite`);
   try {
-    db.exec(`CREATE TABLE IF NOT EXISTS bindings (id TEXT PRIMARY KEY, record TEXT);
+    db.exec(`CREATE TABLE IF NOT EXISTS bindings (id TEXT PRIMARY KEY, artifact TEXT UNIQUE, record TEXT);
       CREATE INDEX IF NOT EXISTS deleted ON bindings (id) WHERE record IS NULL`);
     return run(db);
   } finally {
@@ -26,9 +26,10 @@ const deletedIds = (statePath: string) =>
 
 /** Bindings in a file of their own, as the real store keeps them. A deleted one leaves its id. */
 export const testBindings: Reads = {
-  listManagedArtifactBindings: (statePath) =>
+  listManagedArtifactBindings: (statePath, _device, after = '', limit = -1) =>
     withFile(statePath, (db) => {
-      const records = db.prepare<[], string>('SELECT record FROM bindings WHERE record IS NOT NULL').pluck().all();
+      const next = 'SELECT record FROM bindings WHERE artifact > ? ORDER BY artifact LIMIT ?';
+      const records = db.prepare<unknown[], string>(next).pluck().all(after, limit);
       return records.map((record) => JSON.parse(record) as ArtifactBinding);
     }),
   listArtifactDeletions: (statePath) => deletedIds(statePath).map((binding_id) => ({ binding_id }) as ArtifactDeletion),
@@ -38,10 +39,10 @@ export const testBindings: Reads = {
 export function saveBindings(statePath: string, bindings: readonly (ArtifactBinding | string)[]): void {
   withFile(statePath, (db) =>
     db.transaction(() => {
-      const upsert = db.prepare('INSERT OR REPLACE INTO bindings VALUES (?, ?)');
+      const upsert = db.prepare('INSERT OR REPLACE INTO bindings VALUES (?, ?, ?)');
       for (const binding of bindings) {
-        if (typeof binding === 'string') upsert.run(binding, null);
-        else upsert.run(binding.origin.id, JSON.stringify(binding));
+        if (typeof binding === 'string') upsert.run(binding, null, null);
+        else upsert.run(binding.origin.id, binding.object.externalId, JSON.stringify(binding));
       }
     })(),
   );

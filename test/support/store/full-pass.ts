@@ -13,14 +13,12 @@ import { device } from './records.js';
 export async function fullPass(statePath: string, senderActive: boolean, now: () => number): Promise<void> {
   const { eventsStore, agentsStore, relationsStore, bindingsStore, project } = stores;
   const since = now();
-  const enabledAt = eventsStore.initialize(statePath, device).enabled_at!;
   const storage = { enter: <Result>(run: () => Result) => run(), write: <Result>(run: () => Result) => run() };
-  const journal = createJournalCapture(
+  const capture = createJournalCapture(
     { statePath, device, partition },
     { eventsStore, now, storage, saved: () => {} },
   );
-  await journal.capture(enabledAt, createPace());
-  journal.count(enabledAt);
+  await capture(eventsStore.initialize(statePath, device), createPace());
 
   const waitReasons = readWaitReasons(statePath, partition);
   for (const stored of eventsStore.all(statePath, device)) {

@@ -6,6 +6,8 @@ import type { ArtifactRouting } from '../../repositories/artifact-routing.js';
 
 export type BindingsStore = Pick<ArtifactRouting, 'list' | 'deletions'>;
 
+const portion = 500;
+
 /** Follows the bindings of a device, and keeps what is still to be done about their changes. */
 export function createBindingChanges(store: BindingsStore, statePath: string, device: string) {
   const active = new Map<string, { record: ArtifactBinding; content: string }>();
@@ -21,7 +23,7 @@ export function createBindingChanges(store: BindingsStore, statePath: string, de
     if (now !== null && now === stamp) return;
     const over = new Set(store.deletions(statePath, device).map(({ binding_id }) => binding_id));
     const left = new Set(active.keys());
-    for (const record of store.list(statePath, device)) {
+    for await (const record of all(pace)) {
       const { id, status } = record.origin;
       if (status === 'disabled' || status === 'disabling') over.add(id);
       if (over.has(id)) continue;
@@ -33,7 +35,6 @@ export function createBindingChanges(store: BindingsStore, statePath: string, de
         purged.delete(id);
         tell(id);
       }
-      if (pace.due) await pace.rest();
     }
     for (const id of left) {
       active.delete(id);
@@ -42,6 +43,18 @@ export function createBindingChanges(store: BindingsStore, statePath: string, de
     }
     for (const id of over) if (!purged.has(id)) ended.add(id);
     stamp = now;
+  }
+
+  async function* all(pace: Pace) {
+    for (let after = '', more = true; more;) {
+      const records = store.list(statePath, device, after, portion);
+      for (const record of records) {
+        yield record;
+        if (pace.due) await pace.rest();
+      }
+      after = records.at(-1)?.object.externalId ?? '';
+      more = records.length === portion;
+    }
   }
 
   return {

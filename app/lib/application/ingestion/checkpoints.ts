@@ -1,18 +1,17 @@
-import type { Checkpoint } from '../../repositories/checkpoints-sqlite.js';
+import type { Checkpoint, CheckpointCounts } from '../../repositories/checkpoints-sqlite.js';
 
 /** The stored checkpoints, held so that a look at the journals needn't read them again. */
 export function createCheckpoints() {
   const fingerprints = new Map<string, string>();
   /** Every status other than "ok". */
   const statuses = new Map<string, string>();
-  let counted = false;
+  let counts: CheckpointCounts | null = null;
 
-  const isCounted = (status = 'ok') => status !== 'ok' && status !== 'hidden';
-
-  function forget(source: string): void {
-    fingerprints.delete(source);
-    if (isCounted(statuses.get(source))) counted = false;
-    statuses.delete(source);
+  function setStatus(source: string, status: string): void {
+    if (status === (statuses.get(source) ?? 'ok')) return;
+    counts = null;
+    if (status === 'ok') statuses.delete(source);
+    else statuses.set(source, status);
   }
 
   return {
@@ -25,20 +24,31 @@ export function createCheckpoints() {
     has: ({ id, fingerprint, status }: Checkpoint) =>
       fingerprints.get(id) === fingerprint && (statuses.get(id) ?? 'ok') === status,
     note({ id, fingerprint, status }: Checkpoint): void {
-      const before = statuses.get(id);
-      if (before !== status && (isCounted(before) || isCounted(status))) counted = false;
       fingerprints.set(id, fingerprint);
-      if (status === 'ok') statuses.delete(id);
-      else statuses.set(id, status);
+      setStatus(id, status);
     },
-    forget,
+    forget(source: string): void {
+      fingerprints.delete(source);
+      setStatus(source, 'ok');
+    },
     pending: () => [...statuses].flatMap(([id, status]) => (status.startsWith('pending:') ? [id] : [])),
-    /** Whether the stored counts may have changed since they were last taken. */
-    get counted() {
-      return counted;
-    },
-    setCounted: () => void (counted = true),
+    count: (): CheckpointCounts => (counts ??= countStatuses(statuses.values())),
   };
+}
+
+function countStatuses(statuses: Iterable<string>): CheckpointCounts {
+  const counts = { imported: 0, skipped: 0, pending: 0 };
+  const reasons = new Map<string, number>();
+  for (const status of statuses) {
+    if (status === 'legacy_imported') counts.imported++;
+    else if (status.startsWith('legacy_skipped:')) counts.skipped++;
+    else if (status.startsWith('pending:')) {
+      counts.pending++;
+      const reason = status.slice('pending:'.length);
+      reasons.set(reason, (reasons.get(reason) ?? 0) + 1);
+    }
+  }
+  return { ...counts, pending_reasons: Object.fromEntries(reasons) };
 }
 
 export type Checkpoints = ReturnType<typeof createCheckpoints>;

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { saveBindings, testBinding } from '../../../../test/support/store/bindings.js';
 import { contentOf } from '../../../../test/support/store/ingested.js';
@@ -56,19 +57,21 @@ test('a process that is killed at any moment of a pass loses nothing and does no
     await run(statePath);
     fillJournals(statePath);
   }
-  const started = performance.now();
   await run(calm);
-  const duration = performance.now() - started;
 
-  for (let round = 0; round < 12; round++) {
-    const child = spawn(process.execPath, [script, disturbed], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const commits = `${disturbed}.domain-feed/${partition}`;
+  for (let goal = readdirSync(commits).length, round = 0; round < 14; round++) {
+    const child = spawn(process.execPath, [script, disturbed], { stdio: ['ignore', 'ignore', 'inherit'] });
     onTestFinished(() => void child.kill('SIGKILL'));
     const closed = once(child, 'close');
-    // The process needs its time to begin; some rounds then fall into its later passes.
-    setTimeout(() => child.kill('SIGKILL'), 60 + Math.random() * duration);
+    // Somewhere among the commits, and once they are done somewhere in the rest of the pass.
+    goal = Math.max(0, goal - Math.ceil(Math.random() * 25));
+    while (readdirSync(commits).length > goal) await pause(1);
+    await pause(Math.random() * (goal > 0 ? 5 : 150));
+    child.kill('SIGKILL');
     expect(await closed).toEqual([null, 'SIGKILL']);
   }
   await run(disturbed);
-  expect(readdirSync(`${disturbed}.domain-feed/${partition}`)).toEqual([]);
+  expect(readdirSync(commits)).toEqual([]);
   expect(contentOf(disturbed)).toEqual(contentOf(calm));
-});
+}, 60_000);

@@ -38,15 +38,17 @@ export function createDomainIngestion({ now = Date.now, ...deps }: DomainIngesti
       write: (run) =>
         storage.enter(() => {
           const before = eventsStore.revision(statePath, device);
-          const result = run();
-          state.revision += eventsStore.revision(statePath, device) - before;
-          return result;
+          try {
+            return run();
+          } finally {
+            state.revision += eventsStore.revision(statePath, device) - before;
+          }
         }),
     };
     const relationships = createRelationshipUpdate(owner, { ...deps, now, storage, revision: () => state.revision });
-    const journal = createJournalCapture(owner, { eventsStore, now, storage, saved: relationships.touch });
+    const capture = createJournalCapture(owner, { eventsStore, now, storage, saved: relationships.touch });
     return {
-      ...{ owner, state, relationships, journal },
+      ...{ owner, state, relationships, capture },
       /** Whether anything was done since the last call. */
       leave(): boolean {
         const worked = close !== null;
@@ -66,16 +68,13 @@ export function createDomainIngestion({ now = Date.now, ...deps }: DomainIngesti
       metadata: eventsStore.initialize(statePath, device),
       relations: relationsStore.revision(statePath, device),
     }));
-    const enabledAt = metadata.enabled_at!;
     const same = current && JSON.stringify(current.owner) === JSON.stringify(owner);
     if (!current || !same || current.state.revision !== metadata.revision) current = follow(owner, metadata.revision);
-    const { state, journal, relationships, leave } = current;
+    const { state, capture, relationships, leave } = current;
 
     const pace = createPace(15, assertCurrent);
     try {
-      await journal.capture(enabledAt, pace);
-      assertCurrent();
-      const counts = journal.count(enabledAt);
+      const counts = await capture(metadata, pace);
       await relationships.update(senderActive, since, pace);
       return {
         ...metadata,

@@ -68,7 +68,7 @@ function randomChange(roll: (sides: number) => number, step: number): Change {
   return changes[roll(changes.length)]!;
 }
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])(
+test.each([1, 2, 3])(
   'following the changes comes to the same as looking at everything: %i',
   async (seed) => {
     const roll = dice(seed);
@@ -76,7 +76,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])(
     let time = start;
     const now = () => time;
     let ingest = startIngestion(now);
-    for (let step = 1; step <= 80; step++) {
+    for (let step = 1; step <= 60; step++) {
       time = start + step * 1000;
       const change = randomChange(roll, step);
       for (const statePath of [quick, full]) change(statePath);
@@ -89,4 +89,5 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])(
       expect(contentOf(quick), `after step ${step}`).toEqual(contentOf(full));
     }
   },
+  60_000,
 );

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { lstatSync, type Stats } from 'node:fs';
 import { systemCode } from '../../contracts/failure.js';
-import type { EventBody } from '../../data-contracts/index.js';
+import type { EventBody, Metadata } from '../../data-contracts/index.js';
 import { str } from '../../domain/facts.js';
 import { sourceFailureCode } from '../../domain/journal/capture-errors.js';
 import { normalizeDomainEvent } from '../../domain/journal/event-normalization.js';
@@ -13,6 +13,7 @@ import type { CheckpointCounts } from '../../repositories/checkpoints-sqlite.js'
 import type { EventsRepository, SaveEvent } from '../../repositories/events-sqlite.js';
 import { checkpointPortion, dropCheckpoints } from '../../repositories/ingestion-reads.js';
 import { createCheckpoints, type Checkpoints } from './checkpoints.js';
+import { sorted } from './sorted.js';
 
 export interface JournalOwner {
   statePath: string;
@@ -49,7 +50,7 @@ interface FeedCommit {
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
-/** Stores what is new in the journals of one account and device. */
+/** Stores what is new in the journals of one account and device, and counts what couldn't be read. */
 export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDeps) {
   const { statePath, device, partition } = owner;
   const { eventsStore } = deps;
@@ -58,14 +59,14 @@ export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDe
     history: createListing(historyFolder(statePath, partition)),
   };
   let checkpoints: Checkpoints | null = null;
-  let counts: CheckpointCounts | null = null;
 
   const sourceId = ({ kind, name }: Source) => `${kind}/${partition}/${name}`;
   // The prefix makes files be read again that an earlier version read in another way.
   const fingerprintOf = (kind: Source['kind'], { size, mtimeMs }: Stats) =>
     `${kind === 'history' ? 'workspace-timeline:' : ''}${size}:${mtimeMs}`;
 
-  async function capture(enabledAt: number, pace: Pace): Promise<void> {
+  async function capture(metadata: Metadata, pace: Pace): Promise<CheckpointCounts> {
+    const enabledAt = metadata.enabled_at!;
     const known = (checkpoints ??= await readCheckpoints(pace));
     try {
       const hidden = new Set((await readHistoryView(statePath))?.hidden);
@@ -79,6 +80,14 @@ export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDe
           }),
         );
       }
+      const counts = known.count();
+      const same = (['imported', 'skipped', 'pending'] as const).every((name) => counts[name] === metadata[name]);
+      // This reads every stored checkpoint, so it is left out while there is nothing to note.
+      if (!same || !metadata.initialized) {
+        await pace.rest();
+        deps.storage.write(() => eventsStore.summarize(statePath, device, enabledAt));
+      }
+      return counts;
     } catch (error) {
       checkpoints = null;
       throw error;
@@ -88,7 +97,7 @@ export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDe
   async function readCheckpoints(pace: Pace): Promise<Checkpoints> {
     const found = createCheckpoints();
     for (let after = 0; ; await pace.rest()) {
-      const rows = checkpointPortion(statePath, device, after, 4000);
+      const rows = checkpointPortion(statePath, device, after, 2000);
       if (rows.length === 0) return found;
       for (const row of rows) found.note(row);
       after = rows.at(-1)!.row;
@@ -98,7 +107,7 @@ export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDe
   /** The files to read, commits first, each folder in the order of its names. */
   async function findNews(known: Checkpoints, pace: Pace): Promise<Source[]> {
     const news: Source[] = [];
-    const gone = new Set(known.pending());
+    const gone = new Set(known.pending().filter((source) => source.split('/')[1] === partition));
     for (const kind of ['feed', 'history'] as const) {
       const changed: string[] = [];
       await visit(folders[kind], pace, (name, info) => {
@@ -106,7 +115,7 @@ export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDe
         gone.delete(source);
         if (!known.settled(source, fingerprintOf(kind, info))) changed.push(name);
       });
-      for (const name of changed.sort()) news.push({ kind, name });
+      for (const name of await sorted(changed, pace)) news.push({ kind, name });
     }
     if (gone.size > 0) {
       dropCheckpoints(statePath, device, [...gone]);
@@ -175,17 +184,7 @@ export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDe
     }
   }
 
-  return {
-    capture,
-    /** The counts of the checkpoints; they are only taken again when one moved. */
-    count(enabledAt: number): CheckpointCounts {
-      if (!counts || !checkpoints?.counted) {
-        counts = deps.storage.write(() => eventsStore.summarize(statePath, device, enabledAt));
-        checkpoints?.setCounted();
-      }
-      return counts;
-    },
-  };
+  return capture;
 }
 
 function attemptsOf(task: unknown): Record<string, number> {

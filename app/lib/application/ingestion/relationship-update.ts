@@ -86,7 +86,9 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
     });
     await inSlices(touched, pace, (some) => updateEvents(some, since, some.length === touched.size));
     await lookOn(since, pace);
-    if (position === null && !snapshots.isComplete()) storage.enter(() => snapshots.save([], true));
+    if (position !== null || snapshots.isComplete()) return;
+    await pace.rest();
+    storage.enter(() => snapshots.save([], true));
   }
 
   async function findChanges(sender: boolean, pace: Pace): Promise<void> {
