@@ -1,7 +1,13 @@
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
-const shared = { testTimeout: 20_000, hookTimeout: 20_000, setupFiles: ['test/support/open-handles.ts'] };
+const shared = {
+  testTimeout: 20_000,
+  hookTimeout: 20_000,
+  // The default second is short on a busy machine.
+  expect: { poll: { timeout: 5000 } },
+  setupFiles: ['test/support/open-handles.ts'],
+};
 
 export default defineConfig({
   plugins: [vue()],

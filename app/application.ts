@@ -30,6 +30,7 @@ import { createAuthorizationReturn } from './lib/application/desktop/authorizati
 import { applicationImage } from './lib/application/desktop/images.js';
 import { createMainWindow } from './lib/application/desktop/main-window.js';
 import { createOutsideLinks } from './lib/application/desktop/outside-links.js';
+import { createShares } from './lib/application/desktop/shares.js';
 import { createTray } from './lib/application/desktop/tray.js';
 import { createDeviceRoutes } from './lib/application/device-routes.js';
 import { createDiagnosticsService } from './lib/application/diagnostics.js';
@@ -132,6 +133,23 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
   };
 
   // A. What needs no account.
+  const request: ServiceRequest = async (base, ...call) => {
+    try {
+      return await transport(base, ...call);
+    } catch (error) {
+      if (
+        base === build.officialURL &&
+        error instanceof Failure &&
+        error.status === 503 &&
+        error.message === 'service_maintenance'
+      ) {
+        maintenance.interrupted(error.serviceStatus);
+        void maintenance.check();
+      }
+      throw error;
+    }
+  };
+  const deviceState = createDeviceStateClient({ request });
   const changes = createChangeNotifications({ scope: changeScope, streamId: randomBytes(16).toString('hex') });
   const { publish } = changes;
   changes.subscribe(
@@ -150,6 +168,7 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
       }),
     loadAccount: async () => quitRequested() || account.load(),
     clearCredentialError: () => account.clearReadError(),
+    recovered: listenToPlugins,
     errorCode: storageRecoveryCode,
   });
   const operations = createOperationCoordinator({ policy: desktopOperationPolicy });
@@ -216,23 +235,6 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
   });
 
   // B. The account, the way to its service, and receiving.
-  const request: ServiceRequest = async (base, ...call) => {
-    try {
-      return await transport(base, ...call);
-    } catch (error) {
-      if (
-        base === build.officialURL &&
-        error instanceof Failure &&
-        error.status === 503 &&
-        error.message === 'service_maintenance'
-      ) {
-        maintenance.interrupted(error.serviceStatus);
-        void maintenance.check();
-      }
-      throw error;
-    }
-  };
-  const deviceState = createDeviceStateClient({ request });
   const forgetAgents = () => {
     openclawIntegration.reset();
     rules.reset();
@@ -298,7 +300,7 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
         receiver.reportError('login_required');
         publish('authorization.changed');
         updateTray();
-        receiver.stop(false).catch((error: unknown) => log('runtime', codeOf(error), { error: codeOf(error) }));
+        receiver.stop(false).catch((error: unknown) => void log('runtime', codeOf(error), { error: codeOf(error) }));
       },
     },
     presentation: {
@@ -432,7 +434,7 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     cleanupRoutes: standIn.syncArtifactDeletions,
     changed: (hints) => publishCaptureChanges(publish, hints),
     report: (details) =>
-      log('data-domains', '部分记录尚未保存，当前显示已保存的记录。详情请查看诊断。', { ...details }),
+      void log('data-domains', '部分记录尚未保存，当前显示已保存的记录。详情请查看诊断。', { ...details }),
   });
   const relationships = standIn.createRelationshipService();
   const officialLogin = createOfficialAuthorization({
@@ -479,7 +481,11 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     probes: { snapshot: () => statusProbes.snapshot() },
     nativeUpdates,
     pluginUpdates,
-    pluginUpdateBlocked: () => operations.connectionBusy || operations.activeRegistrations > 0 || receiver.stopping,
+    pluginUpdateBlocked: () =>
+      operations.connectionBusy ||
+      operations.activeRegistrations > 0 ||
+      Boolean(receiver.starting) ||
+      receiver.stopping,
     openclawIntegration,
     officialLogin,
     receiver,
@@ -513,7 +519,7 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     accountBinding: binding,
     eligible: guards.canProbe,
     installationRunning: () => Boolean(openclawIntegration.operation?.running),
-    inspectAgent: () => profile()?.integration?.installed && openclawIntegration.execute(),
+    inspectAgent: () => profile()?.integration?.installed && standIn.inspectOpenClawPlugin(),
     changed() {
       updateTray();
       publish('agents.changed');
@@ -612,7 +618,7 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
   const links = createOutsideLinks({
     shell,
     account,
-    underEnabledGitlab: () => false,
+    underEnabledGitlab: (address) => Boolean(standIn.gitlabCredentials(profile(), address)?.enabled),
     developmentHelpOrigin: build.helpOrigin,
     displayLocale: preferences.displayLocale,
   });
@@ -625,6 +631,7 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     quitRequested,
     publish,
   });
+  const shares = createShares({ parse: standIn.parseMacShare, handle: standIn.handleMacShare });
   let updates: Updates | undefined;
   let bridgeVersion = '';
   let agentServer: PluginServer | undefined;
@@ -674,17 +681,22 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
       },
       {
         async run() {
-          agentServer = await listenPluginSocket({
-            directory: places.root(),
-            file: places.socketFile(),
-            endpoints: standIn.pluginEndpoints,
-            dispatch: pluginCommands.dispatch,
-            safeError: (error) => clean(codeOf(error)),
-          });
+          try {
+            await listenToPlugins();
+          } catch (error) {
+            // A folder that can't be written has stopped the storage too, and the window offers to try that again.
+            if (!storage.snapshot()) throw error;
+          }
         },
       },
       { run: () => statusProbes.refresh({ updates: false }) },
-      { run: lifecycle.resumeWork, yieldsToQuit: true },
+      {
+        run() {
+          shares.begin();
+          lifecycle.resumeWork();
+        },
+        yieldsToQuit: true,
+      },
     ],
   });
   const quit: ReturnType<typeof createQuitSequence> = createQuitSequence({
@@ -712,6 +724,17 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     showWindow: mainWindow.show,
     log,
   });
+
+  async function listenToPlugins() {
+    if (agentServer) return;
+    agentServer = await listenPluginSocket({
+      directory: places.root(),
+      file: places.socketFile(),
+      endpoints: standIn.pluginEndpoints,
+      dispatch: pluginCommands.dispatch,
+      safeError: (error) => clean(codeOf(error)),
+    });
+  }
 
   function followMaintenance() {
     const check = () => void background.trigger('maintenance');
@@ -771,9 +794,9 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
   return {
     async start() {
       app.on('addressOpened', (address, event) => {
-        if (!isAuthorizationReturn(address)) return;
+        if (isAuthorizationReturn(address)) authorizationReturn.openAuthorizationReturn();
+        else if (!shares.opened(address)) return;
         event.prevent();
-        authorizationReturn.openAuthorizationReturn();
       });
       if (!app.takeInstanceLock()) return app.exit(0);
       app.on('secondInstance', (given) => {
@@ -788,6 +811,12 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
       mainWindow.open();
       authorizationReturn.windowOpened();
       if (platform === 'darwin' && args.includes('--credential-reopen')) app.takeFocus();
+    },
+
+    /** For a window that nobody can see: the terminal gets the address that its button would open. */
+    async signIn() {
+      await startUp.started();
+      if (!loginSession.state.connected) await officialLogin.execute();
     },
   };
 }

@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { createApplication } from './application.js';
 import { applicationIdentifier } from './composition/build.js';
+import { codeOf, Failure, systemCode } from './lib/contracts/failure.js';
 import { supportsVersion } from './lib/domain/version.js';
 import { readApplicationMetadata } from './lib/host/application-files.js';
 import { createLinuxShell } from './shell/linux-shell.js';
@@ -42,4 +42,16 @@ const shell = createLinuxShell({
     }),
 });
 
-await createApplication(shell).start();
+try {
+  // The window's helper starts meanwhile.
+  const { createApplication } = await import('./application.js');
+  const application = createApplication(shell);
+  await application.start();
+  if (process.env.TAVIRN_SIGN_IN === '1') {
+    await application.signIn().catch((error: unknown) => console.error(`Tavirn can't sign in: ${codeOf(error)}`));
+  }
+} catch (error) {
+  const expected = error instanceof Failure || systemCode(error) !== undefined;
+  console.error("Tavirn can't start:", expected ? codeOf(error) : error);
+  shell.app.exit(1);
+}

@@ -98,6 +98,8 @@ async function measureRequest(file: string, environment: NodeJS.ProcessEnv): Pro
   try {
     return (await window.run(`
       while ((await tavirn.startupStatus()).trim() !== 'ready') await new Promise((next) => setTimeout(next, 50));
+      // The bridge alone: drawing an animation takes time of its own.
+      document.body.style.display = 'none';
       const times = [];
       for (let round = 0; round < 40; round++) {
         const start = performance.now();

@@ -15,16 +15,19 @@ const node = { platform: 'node', format: 'esm', target: 'node20', external, bann
 
 /** Each part makes its files and tells which ones it read. */
 const parts = {
-  main: () => script('app/main.ts', 'main.js', node),
-  'storage-worker': () => script('app/lib/repositories/storage/worker.ts', 'storage-worker.js', node),
-  service: () => script('service/main.ts', 'service.js', node),
-  'bridge-script': () => script('app/shell/bridge-side/entry.ts', 'bridge-script.js', { format: 'iife' }),
+  // In parts, since the window's helper starts before most of the application is read.
+  main: () => script('app/main.ts', 'main', { ...node, splitting: true, chunkNames: 'main-[hash]' }),
+  'storage-worker': () => script('app/lib/repositories/storage/worker.ts', 'storage-worker', node),
+  service: () => script('service/main.ts', 'service', node),
+  'bridge-script': () => script('app/shell/bridge-side/entry.ts', 'bridge-script', { format: 'iife' }),
   programs: () => [
     ...copy('app/shell/platform', '', (name) => name.endsWith('.mjs')),
     ...copy('app/shell/linux/gjs', 'gjs', () => true),
   ],
   window: buildWindow,
 };
+
+let bundler;
 
 export async function build() {
   const all = Object.entries(parts).map(async ([name, make]) => {
@@ -36,24 +39,30 @@ export async function build() {
     mkdirSync(join(root, 'dist/.inputs'), { recursive: true });
     writeFileSync(record, JSON.stringify(Object.fromEntries(files.map((file) => [file, version(file, started)]))));
   });
-  const failures = (await Promise.allSettled(all)).filter(({ status }) => status === 'rejected');
+  const results = await Promise.allSettled(all);
+  // Its process would stay as long as the application.
+  await bundler?.stop();
+  const failures = results.filter(({ status }) => status === 'rejected');
   if (failures.length) throw new Sorry(failures.map(({ reason }) => reason.message).join('\n\n'));
 }
 
 /** Vitest calls it before the tests of the whole application. */
 export { build as setup };
 
-async function script(entry, output, options) {
-  const { build: bundle } = await import('esbuild');
-  const { metafile } = await bundle({
-    entryPoints: [entry],
-    outfile: `dist/${output}`,
+async function script(entry, name, options) {
+  bundler = await import('esbuild');
+  const { metafile } = await bundler.build({
+    entryPoints: [{ in: entry, out: name }],
+    outdir: 'dist',
     bundle: true,
     metafile: true,
     absWorkingDir: root,
     logLevel: 'silent',
     ...options,
   });
+  for (const file of readdirSync(join(root, 'dist'))) {
+    if (file.startsWith(`${name}-`) && !(`dist/${file}` in metafile.outputs)) rmSync(join(root, 'dist', file));
+  }
   return Object.keys(metafile.inputs);
 }
 

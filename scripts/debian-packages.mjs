@@ -29,6 +29,7 @@ export const systemPackages = {
   ],
   tests: [
     { name: 'xdotool', why: 'to press keys in the real window', command: 'xdotool' },
+    { name: 'openbox', why: 'to close the real window as a user does', command: 'openbox' },
     { name: 'webkit2gtk-driver', why: 'to drive the real window', command: 'WebKitWebDriver' },
     { name: 'chromium', why: 'to test the pages in a second browser', command: 'chromium' },
     { name: 'fonts-noto-cjk', why: 'Chinese texts in screenshots', file: '/usr/share/fonts/opentype/noto' },

@@ -1,7 +1,7 @@
 // `npm start`: the application from source, signed in to a service of its own on this computer.
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { connect } from 'node:net';
+import { existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from './build.mjs';
 import { hasDesktop, startDesktop } from './desktop.mjs';
@@ -14,8 +14,12 @@ const note = join(local, 'running.json');
 await main(async () => {
   const visible = hasDesktop();
   await setUp(visible ? ['window'] : ['window', 'virtual']);
-  await build();
   mkdirSync(local, { recursive: true, mode: 0o700 });
+  // A keyring opens only what it has sealed, so each kind of desktop has its own data.
+  const data = join(local, visible ? 'data' : 'data-virtual');
+  const chosen = process.env.TAVIRN_OFFICIAL_URL;
+  const running = chosen ? undefined : await serviceOfAnotherStart(data);
+  await build();
 
   let service;
   let desktop;
@@ -31,16 +35,12 @@ await main(async () => {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, interrupt);
 
   try {
-    const running = await runningAddress();
-    const chosen = process.env.TAVIRN_OFFICIAL_URL;
-    if (!chosen && !running) service = await startService();
+    if (!chosen && !running) service = await startService(data);
     const address = chosen ?? running ?? service.address;
     if (!visible) {
       console.log('There is no desktop here, so Tavirn runs in a virtual one that nobody sees.');
       desktop = await startDesktop({ keyring: running ? undefined : join(local, 'keyring') });
     }
-    // A keyring opens only what it has sealed, so each kind of desktop has its own data.
-    const data = join(local, visible ? 'data' : 'data-virtual');
     console.log(`Tavirn is starting. Its service is at ${address}; all data is in ${local}. Ctrl-C ends it.`);
     const environment = {
       TAVIRN_DESKTOP_DEV: '1',
@@ -67,7 +67,7 @@ await main(async () => {
   }
 });
 
-async function startService() {
+async function startService(data) {
   const args = [join(root, 'dist/service.js'), '--state', join(local, 'service')];
   const child = startBeside(process.execPath, ['--enable-source-maps', ...args], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -76,7 +76,7 @@ async function startService() {
     child.on('exit', () => fail(new Sorry('The local service could not start.')));
     child.stdout.setEncoding('utf8').on('data', (line) => done(JSON.parse(line).address));
   });
-  writeFileSync(note, JSON.stringify({ pid: process.pid, address }));
+  writeFileSync(note, JSON.stringify({ address, data }));
   return {
     address,
     async stop() {
@@ -86,20 +86,21 @@ async function startService() {
   };
 }
 
-/** The service of another `npm start` in this folder, which the application then only brings to the front. */
-async function runningAddress() {
-  if (!existsSync(note)) return undefined;
-  const { pid, address } = JSON.parse(readFileSync(note, 'utf8'));
-  try {
-    process.kill(pid, 0);
-  } catch {
-    return undefined;
+/**
+ * The address of the service that another `npm start` in this folder runs; undefined when this one is to run it. The
+ * lock that decides goes with the process.
+ */
+async function serviceOfAnotherStart(data) {
+  const folder = openSync(local, 'r');
+  const stdio = ['ignore', 'ignore', 'ignore', folder];
+  for (const end = Date.now() + 60_000; Date.now() < end; await new Promise((next) => setTimeout(next, 100))) {
+    if (spawnSync('flock', ['--nonblock', '3'], { stdio }).status !== 1) {
+      rmSync(note, { force: true });
+      return undefined;
+    }
+    const other = existsSync(note) ? JSON.parse(readFileSync(note, 'utf8')) : undefined;
+    // Its application has to come first: this one then only brings it to the front.
+    if (other && (other.data !== data || existsSync(join(data, 'instance.sock')))) return other.address;
   }
-  const { hostname, port } = new URL(address);
-  const socket = connect(Number(port), hostname);
-  const answers = await new Promise((done) => {
-    socket.on('connect', () => done(true)).on('error', () => done(false));
-  });
-  socket.destroy();
-  return answers ? address : undefined;
+  throw new Sorry('Another start of Tavirn in this folder does not get on. Please end it first.');
 }

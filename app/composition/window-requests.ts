@@ -111,7 +111,8 @@ export function createWindowRequests(services: Services): RequestHandlers {
       const { connected, revision } = account.session.state;
       return connected ? services.avatar.get(revision) : '';
     },
-    connect: account.connect,
+    // Whatever else the page sends: only the browser sign-in connects an official account.
+    connect: (baseURL, key) => account.connect(baseURL, key),
     disconnect: () => account.forget() as Promise<DesktopStatus>,
     async clearCredentials(input) {
       if (input?.confirm !== true) throw new Failure('credentials_confirmation_required');

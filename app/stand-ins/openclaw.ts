@@ -17,6 +17,8 @@ export const createOpenClawIntegration = () => ({
   observe: nothingAsync,
   reset: nothing,
 });
+/** For the start-up, which a plugin from an earlier installation must not stop. */
+export const inspectOpenClawPlugin = nothingAsync;
 /** They are heard already, and told that nobody can serve them yet. */
 export const pluginEndpoints = [
   '/runtime/origin',

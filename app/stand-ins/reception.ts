@@ -91,5 +91,6 @@ export const fenceDeletion = notYet;
 export const createExecutionAdmin = () => ({ resolve: notYet, migrateDelivery: notYet });
 export const deviceNotifications = notYet;
 export const receiveDeviceNotifications = nothingAsync;
+export const handleMacShare = notYet;
 export const forgetSignalCapabilities = nothing;
 export const clearSignalHistory = nothingAsync;

@@ -1,8 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../../test/support/temporary.js';
+import type { Log } from '../contracts/log.js';
 import { unknownStatus } from '../domain/service-status.js';
+import { createLogger } from '../host/activity-log.js';
 import { createMaintenanceReactions, createServiceMonitor } from './service-monitor.js';
 
 const normal = { ...unknownStatus, version: 3 };
@@ -38,19 +40,37 @@ test('a check that fails changes nothing and lets the next one try', async () =>
   expect(monitor.state()).toBe(unknownStatus);
 });
 
+const reactionDeps = (cacheFile: string) => ({
+  cacheFile: () => cacheFile,
+  active: () => false,
+  cancelAuthorization: vi.fn(),
+  stopReceiver: vi.fn(async () => {}),
+  updateTray: vi.fn(),
+  receiverChanged: vi.fn(),
+  ended: vi.fn(),
+  log: vi.fn(async () => {}) as Log,
+});
+
+test('a folder that takes neither cache nor log harms nothing else', async () => {
+  const unhandled = vi.fn();
+  process.on('unhandledRejection', unhandled);
+  onTestFinished(() => void process.off('unhandledRejection', unhandled));
+  const log = createLogger(
+    () => '/dev/null',
+    () => [],
+  );
+  const reactions = createMaintenanceReactions({ ...reactionDeps('/dev/null/status.json'), log });
+  reactions.changed(normal, unknownStatus);
+  await reactions.drain();
+  await expect(log('runtime', 'after it')).rejects.toThrow('ENOTDIR');
+  await new Promise((done) => setTimeout(done));
+  expect(unhandled).not.toHaveBeenCalled();
+});
+
 test('maintenance stops the work of its own accounts only, and is remembered', async () => {
   const cacheFile = join(temporaryFolder(), 'status.json');
   let active = false;
-  const deps = {
-    cacheFile: () => cacheFile,
-    active: () => active,
-    cancelAuthorization: vi.fn(),
-    stopReceiver: vi.fn(async () => {}),
-    updateTray: vi.fn(),
-    receiverChanged: vi.fn(),
-    ended: vi.fn(),
-    log: vi.fn(async () => {}),
-  };
+  const deps = { ...reactionDeps(cacheFile), active: () => active };
   const reactions = createMaintenanceReactions(deps);
   expect(await reactions.cached()).toBeNull();
   const monitor = createServiceMonitor({ read: async () => {}, changed: reactions.changed });

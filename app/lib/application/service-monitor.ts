@@ -79,10 +79,12 @@ export function createMaintenanceReactions(deps: ReactionDependencies) {
     changed(status: ServiceStatus, previous: ServiceStatus): void {
       writes
         .add(() => atomicJSON(deps.cacheFile(), status, { durable: true }))
-        .catch(() => log('runtime', '维护状态缓存写入失败'));
+        .catch(() => void log('runtime', '维护状态缓存写入失败'));
       if (deps.active() && previous.phase !== 'maintenance') {
         deps.cancelAuthorization();
-        deps.stopReceiver().catch((error: unknown) => log('runtime', '维护期间接收排空失败', { error: codeOf(error) }));
+        deps
+          .stopReceiver()
+          .catch((error: unknown) => void log('runtime', '维护期间接收排空失败', { error: codeOf(error) }));
       }
       deps.updateTray();
       deps.receiverChanged();

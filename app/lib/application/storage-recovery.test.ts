@@ -11,6 +11,7 @@ test('the account waits until the stores are ready', async () => {
     },
     loadAccount: async () => void steps.push('load'),
     clearCredentialError: () => void steps.push('clear'),
+    recovered: async () => void steps.push('recovered'),
     errorCode: storageRecoveryCode,
   });
   await recovery.initialize();
@@ -27,7 +28,7 @@ test('the account waits until the stores are ready', async () => {
   ]);
   await recovery.recover();
   expect(recovery.snapshot()).toBeNull();
-  expect(steps).toEqual(['migrate', 'migrate', 'migrate', 'clear', 'load']);
+  expect(steps).toEqual(['migrate', 'migrate', 'migrate', 'clear', 'load', 'recovered']);
 });
 
 test.each([

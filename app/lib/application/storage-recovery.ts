@@ -5,12 +5,20 @@ export interface StorageRecoveryDeps {
   loadAccount: () => Promise<unknown>;
   /** Forgets a held failure to read the credential. */
   clearCredentialError: () => void;
+  /** Makes up for what a start without its data folder left out. */
+  recovered: () => Promise<void>;
   /** The public code of a failed migration. */
   errorCode: (error: unknown) => string;
 }
 
 /** While the stores can't be brought up to date, the application runs without an account. */
-export function createStorageRecovery({ migrate, loadAccount, clearCredentialError, errorCode }: StorageRecoveryDeps) {
+export function createStorageRecovery({
+  migrate,
+  loadAccount,
+  clearCredentialError,
+  recovered,
+  errorCode,
+}: StorageRecoveryDeps) {
   let failure: { error: string } | null = null;
   let recovering: Promise<{ ready: true }> | undefined;
 
@@ -31,6 +39,7 @@ export function createStorageRecovery({ migrate, loadAccount, clearCredentialErr
       failure = null;
       clearCredentialError();
       await loadAccount();
+      await recovered();
       return { ready: true };
     } catch (error) {
       failure = { error: errorCode(error) };

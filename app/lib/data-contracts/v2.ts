@@ -356,10 +356,15 @@ export function eventBody(event: any): any {
   return body;
 }
 
+/** In the order in which the digest takes them. */
+const digestNames = eventNames.filter((name) => name !== 'observed_at' && name !== 'capture_origin').sort();
+
 /** Equal for the same content and deliveries, whenever they were captured. */
 export function eventDigest(event: any): string {
-  const targets = event.targets.map((target: any) => ({ ...target, observed_at: undefined }));
-  return digest({ ...eventBody(event), targets, observed_at: undefined, capture_origin: undefined });
+  const content: Record<string, unknown> = {};
+  for (const name of digestNames) if (Object.hasOwn(event, name)) content[name] = event[name];
+  content.targets = event.targets.map(({ observed_at: _observed, ...target }: any) => target);
+  return digest(content);
 }
 
 export function envelopeRecord(table: string, value: any, scope: Scope, revision = 1): any {

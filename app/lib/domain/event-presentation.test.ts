@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import english from '../../locales/en.json' with { type: 'json' };
+import { translate } from '../../locales/translation.js';
 import { eventPresentation, recordedEventTitle } from './event-presentation.js';
 
 const uuid = '01234567-89ab-cdef-0123-456789ABCDEF';
@@ -65,6 +67,8 @@ test.each([
   const presentation = eventPresentation({ message: JSON.stringify(event) });
   expect(presentation).toMatchObject({ generated_title: true, title, ...more });
   expect(presentation.event_items).toEqual([{ ...presentation, event_items: undefined }]);
+  const ownWords = [title, presentation.generated_text ? presentation.text! : ''];
+  for (const text of ownWords) expect(translate(text, english, 'en')).not.toMatch(/\p{Script=Han}/u);
 });
 
 test('markers for machines are not shown', () => {

@@ -1,3 +1,4 @@
+import { createHash, randomUUID } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -18,6 +19,7 @@ function dataFolder(files: Record<string, unknown>): string {
   return root;
 }
 
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 const read = (root: string, file: string) => JSON.parse(readFileSync(join(root, file), 'utf8'));
 const run = (root: string, applicationVersion = '1.0.0', migrateAccounts = () => {}) =>
   runStartupMigrations(root, { applicationVersion, migrateAccounts });
@@ -62,10 +64,12 @@ test('a lock left with our own process id is taken over', async () => {
   expect(existsSync(join(root, '.upgrade/lock.json'))).toBe(false);
 });
 
-test('a link below the accounts stops the start', async () => {
+test('a link below the accounts stops the start, except in place of a folder that is passed over', async () => {
   const root = dataFolder({ [state]: old });
+  symlinkSync('/', join(root, `${state}.history`));
+  await expect(run(root)).resolves.toEqual({ ready: true, migrated: 1 });
   symlinkSync('/', join(root, account, 'elsewhere'));
-  await expect(run(root)).rejects.toThrow('migration_symbolic_link');
+  await expect(run(root, '1.0.1')).rejects.toThrow('migration_symbolic_link');
 });
 
 test('killed at any moment, the next start finishes', { timeout: 60_000 }, async () => {
@@ -93,14 +97,21 @@ test('killed at any moment, the next start finishes', { timeout: 60_000 }, async
   }
 });
 
-test('what somebody else changed in the middle of a migration is not overwritten', async () => {
-  const root = dataFolder({ [state]: old });
-  const script = await bundle('startup.ts', temporaryFolder());
-  for (let dieAtCall = 1; !existsSync(join(root, '.upgrade/transaction.json')); dieAtCall++) {
-    await ended(start(script, { root, dieAtCall }));
-  }
-  const changed = { ...old, links: { x: 1 } };
-  writeFileSync(join(root, state), JSON.stringify(changed));
-  await expect(run(root)).rejects.toThrow('storage_changed_during_migration');
-  expect(read(root, state)).toEqual(changed);
+test('a planned migration goes on from what was written, but not over what somebody else changed', async () => {
+  const id = randomUUID();
+  const [before, after] = [old, { ...old, version: 1 }].map((value) => JSON.stringify(value)) as [string, string];
+  const file = { file: state, step: 'execution-v0-v1', before: sha256(before), after: sha256(after) };
+  const interrupted = (found: string) =>
+    dataFolder({
+      [state]: found,
+      '.upgrade/transaction.json': { version: 1, id, files: [file] },
+      [`.upgrade/${id}/0.next`]: after,
+    });
+  const root = interrupted(before);
+  await expect(run(root)).resolves.toEqual({ ready: true, migrated: 1 });
+  expect(readFileSync(join(root, state), 'utf8')).toBe(after);
+
+  const changed = interrupted('{}');
+  await expect(run(changed)).rejects.toThrow('storage_changed_during_migration');
+  expect(read(changed, state)).toEqual({});
 });

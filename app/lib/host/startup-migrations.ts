@@ -245,13 +245,12 @@ async function collectFiles(root: string, folder = ''): Promise<string[]> {
   for (const entry of await readdir(join(root, folder), { withFileTypes: true })) {
     const { name } = entry;
     if (!folder && name !== 'service.json' && name !== 'spaces' && !feishuState.test(name)) continue;
+    // Journals report their bad sources themselves, and what a setup reset put aside is not in use.
+    if (/^(?:recovery|bridge\.json\.state\.(?:history|domain-feed))$/.test(name)) continue;
     if (entry.isSymbolicLink()) throw new Failure('migration_symbolic_link');
     const path = folder ? `${folder}/${name}` : name;
-    if (entry.isDirectory()) {
-      // Journals report their bad sources themselves, and what a setup reset put aside is not in use.
-      if (/^(?:recovery|bridge\.json\.state\.(?:history|domain-feed))$/.test(name)) continue;
-      found.push(...(await collectFiles(root, path)));
-    } else if (/(?:\.json|bridge\.json\.(?:state|notifications))$/.test(name)) found.push(path);
+    if (entry.isDirectory()) found.push(...(await collectFiles(root, path)));
+    else if (/(?:\.json|bridge\.json\.(?:state|notifications))$/.test(name)) found.push(path);
   }
   return found;
 }

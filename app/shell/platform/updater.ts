@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { createReadStream, renameSync } from 'node:fs';
 import { chmod, mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { execFile } from 'node:child_process';
@@ -154,11 +154,14 @@ async function replaceFolder(archive: string, folder: string): Promise<void> {
   await mkdir(fresh, { mode: (await stat(folder)).mode });
   try {
     await run('tar', ['--extract', '--no-same-owner', `--file=${archive}`, `--directory=${fresh}`]);
-    await rename(folder, former);
-    await rename(fresh, folder).catch(async (error: unknown) => {
-      await rename(former, folder);
+    // In one step, so that a quit meanwhile can't leave the place empty.
+    renameSync(folder, former);
+    try {
+      renameSync(fresh, folder);
+    } catch (error) {
+      renameSync(former, folder);
       throw error;
-    });
+    }
   } finally {
     await rm(fresh, { recursive: true, force: true });
   }

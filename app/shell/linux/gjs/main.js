@@ -29,6 +29,11 @@ function send(message) {
 const settings = JSON.parse(System.programArgs[0]);
 GLib.set_prgname(settings.id);
 GLib.set_application_name(settings.name);
+if (!settings.hardwareAcceleration) {
+  // Loading the graphics drivers alone would take a fifth of the start.
+  GLib.setenv('GDK_GL', 'disable', true);
+  GLib.setenv('WEBKIT_DISABLE_DMABUF_RENDERER', '1', true);
+}
 if (!Gtk.init_check(null)[0]) {
   send({ event: 'missing', what: 'display' });
   System.exit(1);

@@ -8,6 +8,8 @@
     const listen = () =>
       application.postMessage('').then(
         (texts) => {
+          // The application is gone, and the page will be.
+          if (texts === undefined) return;
           for (const text of JSON.parse(texts)) hand(text);
           listen();
         },

@@ -33,6 +33,8 @@ export function createTray({ send, settings, bus, onChange }) {
   let hosted = bus ? undefined : false;
   let item = null;
   let owned = 0;
+  // One for the helper's life: the library can't take it off the bus without complaints.
+  let menu = null;
 
   if (bus) {
     Gio.bus_watch_name_on_connection(bus, watcher[0], Gio.BusNameWatcherFlags.NONE, meet, () => setHosted(false));
@@ -105,7 +107,7 @@ export function createTray({ send, settings, bus, onChange }) {
       });
       if (!bus) return;
       exported.export(bus, itemPath);
-      const menu = Dbusmenu.Server.new(menuPath);
+      menu ??= Dbusmenu.Server.new(menuPath);
       menu.set_root(new Dbusmenu.Menuitem());
       const opened = {
         setTooltip(text) {
@@ -121,7 +123,6 @@ export function createTray({ send, settings, bus, onChange }) {
           if (owned) Gio.bus_unown_name(owned);
           owned = 0;
           exported.unexport();
-          menu.run_dispose();
         },
       };
       item = opened;
