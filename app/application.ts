@@ -5,13 +5,16 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { createChangeForwarder } from './bridge/forwarder.js';
 import { registerDesktopIpc } from './bridge/registry.js';
+import { createAccountHooks } from './composition/account-hooks.js';
 import { applicationIdentifier, readBuild } from './composition/build.js';
+import { createDomainContexts } from './composition/domain-context.js';
+import { later } from './composition/later.js';
 import { createLocations } from './composition/locations.js';
 import { secretsOf } from './composition/secrets.js';
 import { createServiceCall } from './composition/service-call.js';
+import { createServiceRequest } from './composition/service-request.js';
 import { createStartUp } from './composition/start-up.js';
 import { processSurroundings } from './composition/surroundings.js';
-import { clearWindowSession } from './composition/window-session.js';
 import { createWindowRequests } from './composition/window-requests.js';
 import { createAccountContexts } from './lib/application/account-context.js';
 import { createAccountOverview } from './lib/application/account-overview.js';
@@ -52,14 +55,12 @@ import { createAccountAvatar } from './lib/clients/account-avatar.js';
 import { createDeviceStateClient } from './lib/clients/device-state.js';
 import { createOfficialAuthorizationClient, createServiceMaintenanceClient } from './lib/clients/official.js';
 import { createTavirnClient } from './lib/clients/tavirn.js';
-import { request as transport, type ServiceRequest } from './lib/clients/transport.js';
 import type { AccountService, ServiceCall } from './lib/contracts/account.js';
 import { codeOf, Failure } from './lib/contracts/failure.js';
-import type { DomainContext } from './lib/contracts/domain-context.js';
 import type { ProfileView } from './lib/contracts/profile.js';
 import { systemTimers } from './lib/contracts/time.js';
 import { accountBinding } from './lib/domain/account-identity.js';
-import { changeScope as scopeOf, historyPartition } from './lib/domain/account-scope.js';
+import { changeScope as scopeOf } from './lib/domain/account-scope.js';
 import { authorizationRequestData, isAuthorizationReturn } from './lib/domain/authorization-return.js';
 import { deviceSnapshot } from './lib/domain/setup-reset-view.js';
 import { integrationReady } from './lib/domain/openclaw.js';
@@ -116,39 +117,11 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
   const nativeText = (text: string) => translate(text, english, preferences.displayLocale());
   const updateTray = () => tray.update();
 
-  /** For what is built before the account. */
-  const accountView: Pick<AccountService, 'profile' | 'epoch' | 'error' | 'clearing'> = {
-    get profile() {
-      return account.profile;
-    },
-    get epoch() {
-      return account.epoch;
-    },
-    get error() {
-      return account.error;
-    },
-    get clearing() {
-      return account.clearing;
-    },
-  };
-
   // A. What needs no account.
-  const request: ServiceRequest = async (base, ...call) => {
-    try {
-      return await transport(base, ...call);
-    } catch (error) {
-      if (
-        base === build.officialURL &&
-        error instanceof Failure &&
-        error.status === 503 &&
-        error.message === 'service_maintenance'
-      ) {
-        maintenance.interrupted(error.serviceStatus);
-        void maintenance.check();
-      }
-      throw error;
-    }
-  };
+  const request = createServiceRequest(
+    build.officialURL,
+    later(() => maintenance),
+  );
   const deviceState = createDeviceStateClient({ request });
   const changes = createChangeNotifications({ scope: changeScope, streamId: randomBytes(16).toString('hex') });
   const { publish } = changes;
@@ -201,7 +174,7 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
   });
   const secureStorage = createSecureStorage(shell.vault, platform);
   const preferences: PreferencesService = createPreferencesService({
-    account: accountView,
+    account: later(() => account),
     storage: createPreferencesStorage(places.preferencesFile),
     system: {
       languages: () => app.preferredLanguages(),
@@ -235,10 +208,6 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
   });
 
   // B. The account, the way to its service, and receiving.
-  const forgetAgents = () => {
-    openclawIntegration.reset();
-    rules.reset();
-  };
   const account: AccountService = createAccountService({
     files: accountFiles,
     newDeviceId: () => randomBytes(16).toString('hex'),
@@ -251,74 +220,31 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
       summary: ({ baseURL, key }) => request(baseURL, key, '/api/v1/account'),
       pauseDevice: (owner) => deviceState.pause(receiver.deviceCapabilities, owner),
     },
-    lifecycle: {
-      reserve(kind) {
-        if (kind !== 'connect' && officialLogin.starting) throw new Failure('connection_operation_in_progress');
-        const continuation = kind === 'connect' && Boolean(officialLogin.current?.completing);
-        return lifecycle.reserve(`account-${kind}`, { continuation });
-      },
-      allowTrustedCallback: () => operations.drainingCallbacks,
-      assertRecoverable() {
-        const busy = operations.connectionBusy || operations.activeRegistrations > 0;
-        if (busy || account.clearing || officialLogin.starting) throw new Failure('connection_operation_in_progress');
-      },
+    ...createAccountHooks({
+      account: later(() => account),
+      agentAccess: later(() => agentAccess),
+      avatar,
+      background: later(() => background),
+      dataMaintenance: later(() => dataMaintenance),
+      lifecycle: later(() => lifecycle),
+      logPages,
+      mainWindow: later(() => mainWindow),
+      officialLogin: later(() => officialLogin),
+      openclawIntegration: later(() => openclawIntegration),
+      operations,
+      quit: later(() => quit),
+      receiver: later(() => receiver),
+      routes: later(() => routes),
+      rules: later(() => rules),
+      statusProbes: later(() => statusProbes),
+      clearConnectionChecks: () => clearConnectionChecks(),
+      leaving,
+      status: () => status(),
       storageBlocked: () => storage.snapshot() !== null,
-      quitting: leaving,
-      cancelAuthorization: () => officialLogin.cancel(),
-      startAuthorization: () => lifecycle.resumeWork(),
-      resetCapabilities: () => receiver.clearCapabilities(),
-      drainRules: () => rules.drain(),
-      loaded(owner) {
-        clearConnectionChecks();
-        agentAccess.select(owner?.agent ?? '');
-        if (background.running) void dataMaintenance.capture();
-      },
-      // The scheduler starts with the release of the account's lease: beside it, the first jobs would find no room.
-      connected(owner) {
-        clearConnectionChecks();
-        forgetAgents();
-        routes.reset();
-        agentAccess.select(owner.agent ?? '');
-        receiver.resetLogin(false);
-      },
-      resetAgent() {
-        agentAccess.select('');
-        forgetAgents();
-      },
-      resetNotifications: standIn.resetReminders,
-      cleared() {
-        clearConnectionChecks();
-        agentAccess.select('');
-        officialLogin.clearError();
-        receiver.reportError('');
-        forgetAgents();
-        receiver.resetLogin(true);
-      },
-      invalidated() {
-        clearConnectionChecks();
-        rules.reset();
-        receiver.reportError('login_required');
-        publish('authorization.changed');
-        updateTray();
-        receiver.stop(false).catch((error: unknown) => void log('runtime', codeOf(error), { error: codeOf(error) }));
-      },
-    },
-    presentation: {
-      changed() {
-        updateTray();
-        publish('authorization.changed');
-      },
-      clearAvatar: () => avatar.set(''),
-      async clearSession(owner, reset) {
-        logPages.clear();
-        await clearWindowSession(mainWindow.current(), reset ? owner : null);
-      },
-      async status() {
-        await statusProbes.refresh({ updates: false });
-        return status();
-      },
-      restart: () => quit.relaunch(),
-    },
+      updateTray,
+      publish,
+      log,
+    }),
   });
   const loginSession = account.session;
   const accountContexts = createAccountContexts({
@@ -397,24 +323,10 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
   const executionHost = standIn.createExecutionAdminHost();
   const artifacts = standIn.createArtifactService();
   const executionAdmin = standIn.createExecutionAdmin();
-  const domainContext = (): DomainContext => {
-    const context = accountContexts.capture((current) => current);
-    const { owner } = context;
-    return {
-      owner,
-      statePath: places.statePath(owner),
-      device: owner.deviceId,
-      partition: historyPartition(owner),
-      revision: context.revision,
-      senderActive: false,
-      assertCurrent: context.assertCurrent,
-      fence: standIn.fenceDeletion,
-    };
-  };
   const dataMaintenance = createDataMaintenance({
     scope: changeScope,
     canRun: guards.canMaintainData,
-    captureContext: domainContext,
+    captureContext: createDomainContexts(accountContexts, places),
     recover: standIn.recoverRelationshipDeletions,
     ingest: createDomainIngestion({
       eventsStore: eventsRepository,
@@ -478,7 +390,7 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     maintenanceActive,
     officialService,
     preferences,
-    probes: { snapshot: () => statusProbes.snapshot() },
+    probes: later(() => statusProbes),
     nativeUpdates,
     pluginUpdates,
     pluginUpdateBlocked: () =>
@@ -528,7 +440,7 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
   const accountOverview = createAccountOverview({ account, loginSession, api, preferences, avatar });
   const clearEventHistory = createHistoryClearing({
     account,
-    lifecycle: { reserve: (...operation) => lifecycle.reserve(...operation) },
+    lifecycle: later(() => lifecycle),
     busy: () => leaving() || maintenanceActive() || officialLogin.starting || Boolean(officialLogin.current),
     async clear(owner) {
       await setupReset.clearLocalHistoryFiles(owner);
