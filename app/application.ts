@@ -16,41 +16,50 @@ import { createServiceRequest } from './composition/service-request.js';
 import { createStartUp } from './composition/start-up.js';
 import { processSurroundings } from './composition/surroundings.js';
 import { createWindowRequests } from './composition/window-requests.js';
-import { createAccountContexts } from './lib/application/account-context.js';
-import { createAccountOverview } from './lib/application/account-overview.js';
-import { createAccountService } from './lib/application/account-session.js';
+import { createAccountContexts } from './lib/application/account/account-context.js';
+import { createAccountOverview } from './lib/application/account/account-overview.js';
+import { createAccountService } from './lib/application/account/account-session.js';
 import {
   backgroundJobs,
   backgroundServices,
   createBackgroundGuards,
   createChangeReactions,
-} from './lib/application/background-jobs.js';
-import { createBackgroundLifecycle, type BackgroundLifecycle } from './lib/application/background-lifecycle.js';
-import { createChangeNotifications, publishCaptureChanges } from './lib/application/change-notifications.js';
-import { createConnectionsService } from './lib/application/connections.js';
-import { createDataMaintenance } from './lib/application/data-maintenance.js';
+} from './lib/application/coordination/background-jobs.js';
+import {
+  createBackgroundLifecycle,
+  type BackgroundLifecycle,
+} from './lib/application/coordination/background-lifecycle.js';
+import {
+  createChangeNotifications,
+  publishCaptureChanges,
+} from './lib/application/coordination/change-notifications.js';
+import { createConnectionsService } from './lib/application/service/connections.js';
+import { createDataMaintenance } from './lib/application/storage/data-maintenance.js';
 import { createAuthorizationReturn } from './lib/application/desktop/authorization-return.js';
 import { applicationImage } from './lib/application/desktop/images.js';
 import { createMainWindow } from './lib/application/desktop/main-window.js';
 import { createOutsideLinks } from './lib/application/desktop/outside-links.js';
 import { createShares } from './lib/application/desktop/shares.js';
 import { createTray } from './lib/application/desktop/tray.js';
-import { createDeviceRoutes } from './lib/application/device-routes.js';
-import { createDiagnosticsService } from './lib/application/diagnostics.js';
-import { createHistoryClearing } from './lib/application/history-clearing.js';
-import { createDomainIngestion } from './lib/application/ingestion/domain-ingestion.js';
-import { createLogPages } from './lib/application/log-pages.js';
-import { createOfficialAuthorization } from './lib/application/official-authorization.js';
-import { createOperationCoordinator, desktopOperationPolicy } from './lib/application/operation-coordinator.js';
-import { createOperationLifecycle } from './lib/application/operation-lifecycle.js';
+import { createDeviceRoutes } from './lib/application/account/device-routes.js';
+import { createDiagnosticsService } from './lib/application/diagnostics/diagnostics.js';
+import { createHistoryClearing } from './lib/application/storage/history-clearing.js';
+import { createDomainIngestion } from './lib/application/storage/ingestion/domain-ingestion.js';
+import { createLogPages } from './lib/application/diagnostics/log-pages.js';
+import { createOfficialAuthorization } from './lib/application/account/official-authorization.js';
+import {
+  createOperationCoordinator,
+  desktopOperationPolicy,
+} from './lib/application/coordination/operation-coordinator.js';
+import { createOperationLifecycle } from './lib/application/coordination/operation-lifecycle.js';
 import { createPreferencesService, type PreferencesService } from './lib/application/preferences.js';
-import { createQuitSequence } from './lib/application/quit-sequence.js';
-import { createMaintenanceReactions, createServiceMonitor } from './lib/application/service-monitor.js';
-import { createStatusProbes, type StatusProbes } from './lib/application/status-probes.js';
-import { createStatusQuery } from './lib/application/status-query.js';
-import { createStorageRecovery, storageRecoveryCode } from './lib/application/storage-recovery.js';
-import { createUpdates, type Updates } from './lib/application/updates.js';
-import { createWindowPresence } from './lib/application/window-presence.js';
+import { createQuitSequence } from './lib/application/coordination/quit-sequence.js';
+import { createMaintenanceReactions, createServiceMonitor } from './lib/application/service/service-monitor.js';
+import { createStatusProbes, type StatusProbes } from './lib/application/status/status-probes.js';
+import { createStatusQuery } from './lib/application/status/status-query.js';
+import { createStorageRecovery, storageRecoveryCode } from './lib/application/storage/storage-recovery.js';
+import { createUpdates, type Updates } from './lib/application/updates/updates.js';
+import { createWindowPresence } from './lib/application/desktop/window-presence.js';
 import { createAccountAvatar } from './lib/clients/account-avatar.js';
 import { createDeviceStateClient } from './lib/clients/device-state.js';
 import { createOfficialAuthorizationClient, createServiceMaintenanceClient } from './lib/clients/official.js';

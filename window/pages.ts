@@ -1,5 +1,7 @@
 import { defineAsyncComponent, type Component } from 'vue';
 import type { PageName } from './foundation/state.js';
+import { whenOpened } from './foundation/when-opened.js';
+import ApplicationUpdate from './screens/ApplicationUpdate.vue';
 
 export interface Page {
   name: PageName;
@@ -21,7 +23,7 @@ export interface PageHandle {
   fallback?(): unknown;
 }
 
-/** A new screen: write it in `screens/` and name it here. Navigation and shell do the rest. */
+/** A new screen: write it in `screens/` and name it here, with `whenOpened`. Navigation and shell do the rest. */
 export const primaryPages: readonly Page[] = [
   { name: 'home', icon: 'home', title: '首页', screen: defineAsyncComponent(() => import('./screens/HomeView.vue')) },
   { name: 'agents', icon: 'agent', title: 'Agent 平台' },
@@ -39,5 +41,8 @@ export const pageByName: ReadonlyMap<PageName, Page> = new Map(
   [...primaryPages, ...dataPages].map((page) => [page.name, page]),
 );
 
-/** What opens over the pages. An entry that is missing here takes the buttons that lead to it along. */
-export const overlays: { settings?: Component; applicationUpdate?: Component; pluginUpdate?: Component } = {};
+/** What opens over the pages. */
+export const overlays: { settings: Component; applicationUpdate: Component; pluginUpdate?: Component } = {
+  settings: whenOpened(() => import('./screens/settings/SettingsView.vue')),
+  applicationUpdate: ApplicationUpdate,
+};

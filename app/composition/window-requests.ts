@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import type { RequestHandlers } from '../bridge/registry.js';
-import type { createAccountOverview } from '../lib/application/account-overview.js';
-import type { createDiagnosticsService } from '../lib/application/diagnostics.js';
-import type { createOfficialAuthorization } from '../lib/application/official-authorization.js';
+import type { createAccountOverview } from '../lib/application/account/account-overview.js';
+import type { createDiagnosticsService } from '../lib/application/diagnostics/diagnostics.js';
+import type { createOfficialAuthorization } from '../lib/application/account/official-authorization.js';
 import type { PreferencesService } from '../lib/application/preferences.js';
-import type { StatusProbes } from '../lib/application/status-probes.js';
-import type { createStorageRecovery } from '../lib/application/storage-recovery.js';
-import type { Updates } from '../lib/application/updates.js';
+import type { StatusProbes } from '../lib/application/status/status-probes.js';
+import type { createStorageRecovery } from '../lib/application/storage/storage-recovery.js';
+import type { Updates } from '../lib/application/updates/updates.js';
 import type { AccountAvatar } from '../lib/clients/account-avatar.js';
 import type { AccountService, ServiceCall } from '../lib/contracts/account.js';
 import type { DesktopStatus } from '../lib/contracts/desktop-status.js';

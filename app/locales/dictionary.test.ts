@@ -3,8 +3,11 @@ import { join } from 'node:path';
 import ts from 'typescript';
 import { expect, test } from 'vitest';
 import { compileTemplate, parse } from 'vue/compiler-sfc';
-import english from './en.json' with { type: 'json' };
+import start from './en.json' with { type: 'json' };
+import screens from './en-screens.json' with { type: 'json' };
 import { translate } from './translation.js';
+
+const english: Record<string, string> = { ...start, ...screens };
 
 test('no pattern stands in the way of a more specific one below it', () => {
   const values = ['甲乙', 'Codex', '3'];
@@ -24,14 +27,24 @@ test('both languages have the same placeholders, and no English text is a source
   expect(wrong).toEqual([]);
 });
 
+test('no text stands in both dictionaries', () => {
+  expect(Object.keys(screens).filter((source) => Object.hasOwn(start, source))).toEqual([]);
+});
+
+/** Screens that load when they are opened bring `en-screens.json`; all other code has `en.json` only. */
+const isLoadedLater = (file: string) => /^window\/screens\/(?!home\/|sign-in\/)[\w-]+\//.test(file);
+
 test('every Chinese text in the code has its English', () => {
   const missing = ['app', 'window']
     .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name)))
+    // It puts its sentences together, so its own test looks them up.
+    .filter((file) => file !== 'app/lib/domain/event-presentation.ts')
     .filter((file) => /\.(ts|vue)$/.test(file) && !/\.test\.ts$/.test(file))
     .flatMap((file) => texts(script(file)).map((text) => `${file}: ${text}`))
     .filter((line) => {
-      const text = line.slice(line.indexOf(': ') + 2);
-      return /\p{Script=Han}/u.test(text) && !Object.hasOwn(english, text) && translate(text, english, 'en') === text;
+      const [file, text] = [line.slice(0, line.indexOf(': ')), line.slice(line.indexOf(': ') + 2)];
+      const known = isLoadedLater(file) ? english : start;
+      return /\p{Script=Han}/u.test(text) && !Object.hasOwn(known, text) && translate(text, known, 'en') === text;
     });
   expect(missing).toEqual([]);
 });

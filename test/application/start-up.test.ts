@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { localService } from '../support/account.js';
-import { startApplication } from '../support/application.js';
+import { changeStoredProfile, startApplication } from '../support/application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
 /** A data folder with an account in it, and what it takes to start on it again. */
@@ -27,6 +27,13 @@ test('a file in the place of the plugin socket stops the start-up, and the user 
   await application.tavirn.quit();
   expect(await application.ended).toBe(0);
   expect(readFileSync(join(dataFolder, 'agent.sock'), 'utf8')).toBe('mine');
+});
+
+test('a plugin from an earlier installation is no reason not to start', async () => {
+  const start = await signedIn();
+  await changeStoredProfile(start, { integration: { installed: true, version: 2 } });
+  const application = await startApplication(start);
+  expect(await application.status()).toMatchObject({ connected: true, integration: { installed: true } });
 });
 
 test('data of a newer version is left alone until the user can retry', async () => {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { onTestFinished } from 'vitest';
-import { createAccountContexts } from '../../app/lib/application/account-context.js';
-import { createAccountService, type AccountServiceDeps } from '../../app/lib/application/account-session.js';
+import { createAccountContexts } from '../../app/lib/application/account/account-context.js';
+import { createAccountService, type AccountServiceDeps } from '../../app/lib/application/account/account-session.js';
 import { createTavirnClient } from '../../app/lib/clients/tavirn.js';
 import { request } from '../../app/lib/clients/transport.js';
 import type { ReservedOperation } from '../../app/lib/contracts/operations.js';

@@ -2,7 +2,7 @@ import { flushPromises, mount } from '@vue/test-utils';
 import { onTestFinished, vi } from 'vitest';
 import type { Component } from 'vue';
 import { createStore, provideStore } from '../../window/foundation/store.js';
-import { displayLanguage, fillTranslated, localize } from '../../window/foundation/translation.js';
+import { displayLanguage, fillTranslated, loadScreenTexts, localize } from '../../window/foundation/translation.js';
 import { scriptedBridge } from './scripted-window/bridge.js';
 import type { WindowStateName } from './scripted-window/states.js';
 
@@ -16,7 +16,7 @@ export async function mounted(component: unknown, { state = 'home', ...options }
   const scripted = scriptedBridge(state);
   const toasts = { success: vi.fn(), error: vi.fn(), dismiss: vi.fn() };
   const store = createStore({ bridge: scripted.tavirn, toasts, storage: { getItem: () => null, setItem() {} } });
-  await store.loadInitialState();
+  await Promise.all([store.loadInitialState(), loadScreenTexts()]);
   displayLanguage.value = 'en';
   const install = (app: Parameters<typeof provideStore>[0] & { config: { globalProperties: object } }) => {
     provideStore(app, store);

@@ -4,11 +4,12 @@ import { closeSync, fstatSync, mkdirSync, openSync, readdirSync, readFileSync, w
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import type { RequestName } from '../../app/bridge/requests.js';
-import { descendants, isRunning } from './processes.js';
-import { driveWindow } from './web-driver.js';
+import { isRunning } from './processes.js';
+import { driveWindow, type DrivenWindow } from './web-driver.js';
 
 const root = join(import.meta.dirname, '../..');
-const program = join(root, 'dist/main.js');
+const program = process.env.PROGRAM ?? join(root, 'dist/main.js');
+const results = 'test-results';
 
 export interface Place {
   /** Of the desktop that it runs on. */
@@ -48,46 +49,70 @@ export function startProgram(place: Place) {
 
 /** The built application in its real window. If the test fails, a picture and the log stay in `test-results`. */
 export async function openApplication(place: Place) {
-  const output = openSync(outputFile(place), 'a');
-  let read = fstatSync(output).size;
-  const before = new Set(descendants(process.pid).map(({ id }) => id));
-  const window = await driveWindow(
-    [process.execPath, ...(place.options ?? []), program],
-    surroundings(place),
-    output,
-  ).finally(() => closeSync(output));
-  const processes = () => descendants(process.pid).filter(({ id, command }) => !before.has(id) && !isDriver(command));
-  const { id } = processes().find(({ command }) => command.includes(program))!;
-
+  const opened: { window?: DrivenWindow } = {};
   onTestFinished(async ({ task }) => {
-    if (task.result?.state === 'fail' && isRunning(id)) {
-      const kept = await keepEvidence(task.name, place, window.picture);
-      for (const error of task.result.errors ?? []) error.message += `\nSee ${kept.join(' and ')}`;
+    // The last application to open is the one that failed.
+    const errors = task.result?.errors?.filter(({ message }) => !message.includes(results)) ?? [];
+    if (errors.length) {
+      const kept = await keepEvidence(task.name, place, opened.window);
+      for (const error of errors) error.message += `\nSee ${kept.join(' and ')}`;
     }
-    await window.stop();
+    await opened.window?.stop();
   });
 
+  const output = openSync(outputFile(place), 'a');
+  let read = fstatSync(output).size;
+  const command = [process.execPath, ...(place.options ?? []), program];
+  const window = await driveWindow(command, surroundings(place), output).finally(() => closeSync(output));
+  opened.window = window;
+  const { id } = window.processes()[0]!;
+  // The driver is ready before the page is.
+  const loaded = () => window.run("return location.protocol === 'tavirn-page:' && document.readyState === 'complete'");
+  await expect.poll(loaded, { timeout: 30_000, message: 'the page' }).toBe(true);
+
   const text = () => window.run('return document.body.innerText') as Promise<string>;
+
+  /** What the page asks the main process for, where the window has no button yet. */
+  const ask = (request: RequestName, ...values: unknown[]) =>
+    window.run('return tavirn[arguments[0]](...arguments[1])', request, values);
+
+  /** The next address that a browser was to open. */
+  async function openedAddress(): Promise<string> {
+    const find = () =>
+      /^Open this address in a browser: (.+)\n/m.exec(readFileSync(outputFile(place), 'utf8').slice(read));
+    const settled = () => find() !== null || !isRunning(id);
+    await expect.poll(settled, { timeout: 30_000, message: 'an address for the browser' }).toBe(true);
+    const found = find();
+    if (!found) throw new Error('The application has ended.');
+    read += found.index + found[0].length;
+    return found[1]!;
+  }
 
   return {
     /** Of the main process. */
     id,
     window,
-    processes,
-    /** The next address that a browser was to open. */
-    async openedAddress(): Promise<string> {
-      const find = () =>
-        /^Open this address in a browser: (.+)\n/m.exec(readFileSync(outputFile(place), 'utf8').slice(read));
-      await expect.poll(find, { timeout: 30_000, message: 'an address for the browser' }).not.toBeNull();
-      const found = find()!;
-      read += found.index + found[0].length;
-      return found[1]!;
+    text,
+    ask,
+    openedAddress,
+    /** Resolves when the browser shows how it went. */
+    async signIn(): Promise<void> {
+      await ask('official');
+      await (await fetch(await openedAddress())).text();
     },
-    /** What the page asks the main process for, where the window has no button yet. */
-    ask: (request: RequestName, ...values: unknown[]) =>
-      window.run('return tavirn[arguments[0]](...arguments[1])', request, values),
+    /** Resolves when every process has ended. */
+    async quit(): Promise<void> {
+      const running = window.processes();
+      await window.run('void tavirn.quit()');
+      await allEnded(running);
+    },
     async shows(expected: string) {
       await expect.poll(text, { timeout: 30_000, interval: 100 }).toContain(expected);
+    },
+    /** The same once the application has checked its login, which it does by itself twice a minute. */
+    async showsWhenChecked(expected: string) {
+      const check = () => ask('refreshStatus').then(text);
+      await expect.poll(check, { timeout: 30_000, interval: 500 }).toContain(expected);
     },
     /** Presses the button with this name as soon as it can be pressed. */
     async press(name: string) {
@@ -104,23 +129,16 @@ const pressing = `
   button?.click();
   return Boolean(button);`;
 
-const isDriver = (command: string) => command.startsWith('WebKitWebDriver');
-
-async function keepEvidence(name: string, place: Place, picture: () => Promise<Buffer>): Promise<string[]> {
-  const folder = join(root, 'test-results');
-  mkdirSync(folder, { recursive: true });
-  const file = (type: string) => `test-results/${name.replace(/\W+/g, '-').slice(0, 80)}.${type}`;
+async function keepEvidence(name: string, place: Place, window: DrivenWindow | undefined): Promise<string[]> {
+  mkdirSync(join(root, results), { recursive: true });
+  const file = (type: string) => `${results}/${name.replace(/\W+/g, '-').slice(0, 80)}.${type}`;
   const logs = readdirSync(place.folder, { recursive: true, encoding: 'utf8' }).filter((path) =>
     /(^output\.log|activity\.ndjson)$/.test(path),
   );
   writeFileSync(join(root, file('log')), logs.map((log) => readFileSync(join(place.folder, log), 'utf8')).join('\n'));
-  try {
-    writeFileSync(join(root, file('png')), await picture());
-    return [file('png'), file('log')];
-  } catch {
-    // There may be no window any more.
-    return [file('log')];
-  }
+  if (!window?.processes().length) return [file('log')];
+  writeFileSync(join(root, file('png')), await window.picture());
+  return [file('png'), file('log')];
 }
 
 export type OpenApplication = Awaited<ReturnType<typeof openApplication>>;

@@ -2,11 +2,16 @@ import { spawn } from 'node:child_process';
 import { createServer, type AddressInfo } from 'node:net';
 import { descendants } from './processes.js';
 
+/** An application that ends too early leaves the driver waiting for ever. */
+const patience = 60_000;
+
 export interface DrivenWindow {
   /** Runs a function body in the page; a promise that it returns is awaited. */
   run(body: string, ...args: unknown[]): Promise<any>;
   /** The page as a PNG file. */
   picture(): Promise<Buffer>;
+  /** The application's living processes, the main one first. */
+  processes(): ReturnType<typeof descendants>;
   stop(): Promise<void>;
 }
 
@@ -26,13 +31,15 @@ export async function driveWindow(
   const address = `http://127.0.0.1:${port}`;
 
   async function ask(method: string, path: string, body?: object): Promise<any> {
-    const answer = await fetch(address + path, { method, body: body && JSON.stringify(body) });
+    const signal = AbortSignal.timeout(patience);
+    const answer = await fetch(address + path, { method, body: body && JSON.stringify(body), signal });
     const { value } = (await answer.json()) as { value: { error?: string; message?: string } };
     if (!answer.ok) throw new Error(`${value.error}: ${value.message}`);
     return value;
   }
 
   async function stop(): Promise<void> {
+    if (driver.exitCode !== null || driver.signalCode !== null) return;
     const started = descendants(driver.pid!);
     driver.kill();
     await ended;
@@ -53,10 +60,17 @@ export async function driveWindow(
       capabilities: { alwaysMatch: { 'webkitgtk:browserOptions': { binary, args } } },
     });
     const session = `/session/${sessionId}`;
-    await ask('POST', `${session}/timeouts`, { script: 60_000 });
+    await ask('POST', `${session}/timeouts`, { script: patience });
+    const run: DrivenWindow['run'] = (body, ...values) =>
+      ask('POST', `${session}/execute/sync`, { script: body, args: values });
     return {
-      run: (body, ...values) => ask('POST', `${session}/execute/sync`, { script: body, args: values }),
-      picture: async () => Buffer.from((await ask('GET', `${session}/screenshot`)) as string, 'base64'),
+      run,
+      async picture() {
+        // It is taken with the next frame, which a page at rest doesn't draw.
+        await run('document.body.animate([{ opacity: 0.999 }, { opacity: 1 }], 5000)');
+        return Buffer.from((await ask('GET', `${session}/screenshot`)) as string, 'base64');
+      },
+      processes: () => descendants(driver.pid!),
       stop,
     };
   } catch (error) {

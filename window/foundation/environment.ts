@@ -1,4 +1,4 @@
-import { onMounted, onUnmounted, ref, type Ref } from 'vue';
+import { computed, onMounted, onUnmounted, ref, type Ref } from 'vue';
 
 /** Whether the page is in sight: not hidden, not minimised. */
 export function useDocumentVisible(): Readonly<Ref<boolean>> {
@@ -7,6 +7,23 @@ export function useDocumentVisible(): Readonly<Ref<boolean>> {
   onMounted(() => document.addEventListener('visibilitychange', follow));
   onUnmounted(() => document.removeEventListener('visibilitychange', follow));
   return visible;
+}
+
+/** Whether somebody may be looking: in sight, and not left for another window. What only decorates rests otherwise. */
+export function useDocumentWatched(): Readonly<Ref<boolean>> {
+  const visible = useDocumentVisible();
+  const left = ref(false);
+  const leave = () => (left.value = true);
+  const comeBack = () => (left.value = false);
+  onMounted(() => {
+    window.addEventListener('blur', leave);
+    window.addEventListener('focus', comeBack);
+  });
+  onUnmounted(() => {
+    window.removeEventListener('blur', leave);
+    window.removeEventListener('focus', comeBack);
+  });
+  return computed(() => visible.value && !left.value);
 }
 
 export function useMediaQuery(text: string): Readonly<Ref<boolean>> {

@@ -14,6 +14,9 @@ export function formatShortTime(value: unknown): string {
   });
 }
 
+export const formatCount = (value: unknown): string =>
+  Number.isFinite(value) ? (value as number).toLocaleString(displayLanguage.value) : '—';
+
 const mebibyte = 1_048_576;
 
 export function formatSize(bytes = 0): string {

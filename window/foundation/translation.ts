@@ -1,15 +1,29 @@
-import { ref } from 'vue';
-import dictionary from '../../app/locales/en.json';
-import { translate } from '../../app/locales/translation.js';
+import { computed, ref, shallowRef } from 'vue';
+import english from '../../app/locales/en.json';
+import { translate, type Dictionary } from '../../app/locales/translation.js';
 
 export const displayLanguage = ref('en');
+const dictionary = shallowRef<Dictionary>(english);
+
+let screenTexts: Promise<void> | undefined;
+
+/** What only the screens say that load when they are opened. `whenOpened` brings it along. */
+export function loadScreenTexts(): Promise<void> {
+  screenTexts ??= import('../../app/locales/en-screens.json').then((more) => {
+    dictionary.value = { ...english, ...more.default };
+  });
+  return screenTexts;
+}
 
 /** A text in the display language. Whoever reads it while rendering follows a change of the language. */
 export function localize(text: string): string;
 export function localize(text: unknown): unknown;
 export function localize(text: unknown): unknown {
-  return translate(text, dictionary, displayLanguage.value);
+  return translate(text, dictionary.value, displayLanguage.value);
 }
+
+/** Every text of the dictionary, in both languages. */
+export const knownTexts = computed(() => new Set(Object.entries(dictionary.value).flat()));
 
 type Filling = string | number | null | undefined;
 

@@ -32,14 +32,39 @@ export const snapshot = {
     tracked: [],
     receiver_error: 'gitlab_poll_failed',
   },
+  storage: { historySeconds: 30 * 86_400, historyItems: 1000, capacityBytes: 512 * 1_048_576 },
 };
 
 export const account = {
   user: { name: 'Robin Vale', email: 'robin@relay.example', provider: 'github' },
   plan: 'pro',
-  membership: { plan: 'pro', acquisition: 'subscription', billingCycle: 'yearly', status: 'active' },
+  membership: {
+    plan: 'pro',
+    acquisition: 'subscription',
+    billingCycle: 'yearly',
+    status: 'active',
+    startsAt: '2026-01-15T00:00:00Z',
+    expiresAt: '2027-01-15T00:00:00Z',
+  },
   locale: 'en',
 };
+
+export const storage = { path: '/home/robin/.config/tavirn', bytes: 48_600_000, logBytes: 1_240_000, formatVersion: 2 };
+
+const logTime = (seconds: number) => new Date((now - seconds) * 1000).toISOString();
+
+export const logs = [
+  { time: logTime(20), level: 'info', module: 'service', message: '服务连接成功' },
+  {
+    time: logTime(64),
+    level: 'error',
+    module: 'service',
+    message: '续租请求超时',
+    stage: 'renew',
+    error: 'service_timeout',
+    task_id: 'task-7',
+  },
+];
 
 export const usage = { usage: { events: 1284 }, limits: { monthlyEvents: 5000 } };
 

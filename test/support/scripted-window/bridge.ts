@@ -73,6 +73,12 @@ export function scriptedBridge(
     openURL: () => undefined,
     copy: () => ({ ok: true }),
     update: () => ({ state: 'idle', manual: true, message: '当前版本已是最新。' }),
+    storage: () => data.storage,
+    logs: () => ({ items: data.logs, total: data.logs.length, pageBytes: 420, bytes: 420, pageToken: 'token-1' }),
+    exportLogs: () => ({ ok: true, bytes: 420 }),
+    clearEventHistory: () => ({ ok: true }),
+    disconnect: () => (status = withPreferences(windowStates.signin, status.preferences)),
+    clearCredentials: () => (status = withPreferences(windowStates.signin, status.preferences)),
     recoverCredentials: () => ({ ready: false }),
     recoverPreferences: () => ({ ready: false }),
     start: () =>

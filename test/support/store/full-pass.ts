@@ -1,5 +1,5 @@
-import { createJournalCapture } from '../../../app/lib/application/ingestion/journal-capture.js';
-import { enrichEvent } from '../../../app/lib/application/ingestion/enrichment.js';
+import { createJournalCapture } from '../../../app/lib/application/storage/ingestion/journal-capture.js';
+import { enrichEvent } from '../../../app/lib/application/storage/ingestion/enrichment.js';
 import { eventBody } from '../../../app/lib/data-contracts/index.js';
 import { noticesFolder, readWaitReasons } from '../../../app/lib/host/journal/journal-files.js';
 import { readNotificationEvent } from '../../../app/lib/host/journal/notices.js';

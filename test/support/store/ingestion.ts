@@ -1,4 +1,4 @@
-import { createDomainIngestion } from '../../../app/lib/application/ingestion/domain-ingestion.js';
+import { createDomainIngestion } from '../../../app/lib/application/storage/ingestion/domain-ingestion.js';
 import { agentsRepository } from '../../../app/lib/repositories/agents-sqlite.js';
 import { createArtifactRouting } from '../../../app/lib/repositories/artifact-routing.js';
 import { eventsRepository } from '../../../app/lib/repositories/events-sqlite.js';

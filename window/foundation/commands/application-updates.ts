@@ -1,3 +1,4 @@
+import type { UpdateState } from '../../../app/lib/contracts/updates.js';
 import type { BridgeClient } from '../bridge-client.js';
 import { createJoinedRead } from '../reads/joined-read.js';
 import type { WindowState } from '../state.js';
@@ -9,6 +10,9 @@ interface Deps {
   action: Action;
   nextTick(): Promise<void>;
 }
+
+export const isUpdating = (update: UpdateState | null) =>
+  update !== null && ['downloading', 'waiting', 'installing'].includes(update.state);
 
 export type UpdateCommand = 'check' | 'download' | 'install' | 'apply';
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Shell, ShellWindow } from '../../../shell/shell.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
-import type { WindowPresence } from '../window-presence.js';
+import type { WindowPresence } from './window-presence.js';
 
 export interface MainWindowDependencies {
   shell: Pick<Shell, 'createWindow'> & { app: Pick<Shell['app'], 'packaged' | 'applicationFolder' | 'quit'> };

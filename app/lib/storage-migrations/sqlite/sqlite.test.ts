@@ -36,7 +36,9 @@ const insert = `INSERT INTO events (device, id, payload) VALUES (?, ?, ?)
 test('events are found by their aliases and batches, before and after a change', () => {
   const db = file('events', 2);
   const save = (value: object, id = eventId('one')) =>
-    db.prepare(insert).run(device, id, JSON.stringify(envelopeRecord('events', { ...eventRecord('one'), ...value }, scope)));
+    db
+      .prepare(insert)
+      .run(device, id, JSON.stringify(envelopeRecord('events', { ...eventRecord('one'), ...value }, scope)));
   const keys = () => db.prepare('SELECT kind, key FROM event_lookup_keys').raw().all().join(' ');
   const targets = [{ batch_id: 'b' }, { batch_id: 'b' }, {}];
   save({ aliases: ['x', 'x'], targets });
@@ -54,7 +56,8 @@ test('a compact change reads as the whole observation', () => {
   const db = file('events');
   const event = { ...eventRecord('one'), updated_at: null };
   db.prepare(insert).run(device, event.id, JSON.stringify(envelopeRecord('events', event, scope)));
-  const { targets, created_at, received_at, updated_at, observed_at, capture_origin, aliases, source, ...content } = event;
+  const { targets, created_at, received_at, updated_at, observed_at, capture_origin, aliases, source, ...content } =
+    event;
   const details = { targets, created_at, received_at, updated_at, observed_at, capture_origin, aliases, source };
   const observation = envelopeRecord(
     'event_observations',
@@ -70,7 +73,12 @@ test('a compact change reads as the whole observation', () => {
     },
     scope,
   );
-  db.prepare('INSERT INTO event_contents VALUES (?, ?, ?, ?)').run(device, event.id, 'content', JSON.stringify(content));
+  db.prepare('INSERT INTO event_contents VALUES (?, ?, ?, ?)').run(
+    device,
+    event.id,
+    'content',
+    JSON.stringify(content),
+  );
   const change = [device, observation.id, event.id, 'content', JSON.stringify({ ...observation, event: details })];
   db.prepare(`INSERT INTO event_changes VALUES (?, ?, ?, ?, ?, '["task-1"]', '{}')`).run(...change);
   const read = JSON.parse(db.prepare<[], string>('SELECT payload FROM event_history').pluck().get()!);
@@ -87,10 +95,20 @@ test('the newest event stands first, and only canonical ids sort by their bytes'
     [`${eventId('one')}0`, { created_at: 1000 }],
   ];
   for (const [id, changes] of rows) {
-    db.prepare(insert).run(device, id, JSON.stringify(envelopeRecord('events', { ...eventRecord('one', changes), id }, scope)));
+    db.prepare(insert).run(
+      device,
+      id,
+      JSON.stringify(envelopeRecord('events', { ...eventRecord('one', changes), id }, scope)),
+    );
   }
   const order = db.prepare('SELECT page_order_ms, legacy_sort_id FROM events ORDER BY page_order_ms').raw().all();
-  expect(order).toEqual([[-9000, 1], [-7000, 0], [-5000, 0], [-1000, 1], [0, 0]]);
+  expect(order).toEqual([
+    [-9000, 1],
+    [-7000, 0],
+    [-5000, 0],
+    [-1000, 1],
+    [0, 0],
+  ]);
 });
 
 test.each([

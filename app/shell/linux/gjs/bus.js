@@ -1,8 +1,13 @@
 import Gio from 'gi://Gio';
 
+/** What nothing holds, the collector closes, and its signals stay away. */
+const open = new Set();
+
 export function busOrNull(type) {
   try {
-    return Gio.bus_get_sync(type, null);
+    const bus = Gio.bus_get_sync(type, null);
+    open.add(bus);
+    return bus;
   } catch {
     return null;
   }

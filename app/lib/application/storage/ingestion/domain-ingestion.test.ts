@@ -1,0 +1,210 @@
+import { existsSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { saveBindings, testBinding } from '../../../../../test/support/store/bindings.js';
+import { relationsRepository, startIngestion } from '../../../../../test/support/store/ingestion.js';
+import {
+  feedFile,
+  historyFile,
+  partition,
+  receivedTask,
+  sha256,
+  writeCommit,
+  writeJournal,
+  writeNotice,
+  writeQueue,
+} from '../../../../../test/support/store/journal.js';
+import { device } from '../../../../../test/support/store/records.js';
+import { temporaryFolder } from '../../../../../test/support/temporary.js';
+import { eventsRepository } from '../../../repositories/events-sqlite.js';
+
+function account(now?: () => number) {
+  const statePath = join(temporaryFolder(), 'bridge.json.state');
+  const ingest = startIngestion(now);
+  return {
+    statePath,
+    pass: (more = {}) => ingest({ statePath, device, partition, ...more }),
+    events: () => eventsRepository.all(statePath, device),
+    observations: () => eventsRepository.observations(statePath, device),
+    status: (file: string) => {
+      const kind = file.includes('.domain-feed/') ? 'feed' : 'history';
+      return eventsRepository.progress(statePath, device, `${kind}/${partition}/${file.split('/').at(-1)}`)?.status;
+    },
+  };
+}
+
+test('a commit is stored once, placed in its conversation and then removed', async () => {
+  const { statePath, pass, events, status } = account();
+  saveBindings(statePath, [testBinding(0)]);
+  await pass();
+  const file = writeCommit(statePath, 1, receivedTask('a'));
+  const first = await pass();
+  expect(events()).toMatchObject([{ text: 'Comment of a', capture_origin: 'source_commit', aliases: ['a'] }]);
+  expect([existsSync(file), status(file)]).toEqual([false, undefined]);
+  const [conversation] = relationsRepository.read(statePath, device).conversations;
+  const { entries } = relationsRepository.read(statePath, device, conversation!.id);
+  expect(entries.map(({ kind }) => kind).toSorted()).toEqual(['association', 'delivery', 'feedback']);
+
+  writeCommit(statePath, 1, receivedTask('a'));
+  const again = await pass();
+  expect(existsSync(file)).toBe(false);
+  expect(again).toMatchObject({
+    event_revision: first.event_revision,
+    relationship_revision: first.relationship_revision,
+  });
+  // A new process looks through everything, and finds nothing to do.
+  expect(await startIngestion()({ statePath, device, partition })).toMatchObject({
+    relationship_revision: first.relationship_revision,
+  });
+});
+
+test('odd files are passed over with a code, and never stop the rest', async () => {
+  const { statePath, pass, events, status } = account();
+  await pass();
+  const odd: Record<string, string> = {};
+  let number = 0;
+  const expectStatus = (code: string, write: (file: string) => void) => {
+    const file = feedFile(statePath, ++number);
+    write(file);
+    odd[file] = code;
+  };
+  const commit = (content: unknown) => (file: string) => void writeJournal(file, content);
+  const invalidObject = { ...testBinding(0).object, native_id: 'x!' };
+  expectStatus('pending:domain_source_unsupported', commit('null'));
+  expectStatus('pending:domain_source_unsupported', commit('[]'));
+  expectStatus('pending:domain_source_unsupported', commit({ record: { version: 1, id: 'x', payload: 7 } }));
+  expectStatus('pending:invalid_json', commit('{"record":'));
+  expectStatus('pending:domain_source_invalid', commit(' '.repeat(16 * 2 ** 20 + 1)));
+  expectStatus('pending:domain_source_invalid', (file) => symlinkSync('/etc/hostname', file));
+  expectStatus(
+    'pending:artifact_identity_invalid:native_id',
+    commit({ record: receivedTask('x', { payload: { object: invalidObject } }) }),
+  );
+  expectStatus(
+    'pending:domain_invalid_record:events.received_at',
+    commit({ record: receivedTask('x', { received_at: -1 }) }),
+  );
+  writeFileSync(`${statePath}.domain-feed/${partition}/NOTES.json`, '{}');
+  writeCommit(statePath, ++number, receivedTask('good'));
+
+  expect(await pass()).toMatchObject({ pending: 8, pending_reasons: { invalid_json: 1, domain_source_invalid: 2 } });
+  expect(Object.fromEntries(Object.keys(odd).map((file) => [file, status(file)]))).toEqual(odd);
+  expect(events()).toHaveLength(1);
+
+  const [, repaired, ...others] = Object.keys(odd);
+  writeJournal(repaired!, { record: receivedTask('repaired') });
+  for (const file of others) renameSync(file, `${file}.old`);
+  expect(await pass()).toMatchObject({ pending: 1, pending_reasons: { domain_source_unsupported: 1 } });
+  expect(events()).toHaveLength(2);
+});
+
+test('what is older than the capture is imported and left alone; what the user cleared stays out', async () => {
+  const { statePath, pass, events, status } = account();
+  const { enabled_at } = await pass();
+  const activation = Math.floor(enabled_at! / 1000);
+  const at = enabled_at! - 60_000;
+  const old = writeCommit(statePath, 1, receivedTask('old', { received_at: undefined }), {}, at);
+  const broken = writeCommit(statePath, 2, { received_at: activation - 1 });
+  const fresh = writeCommit(statePath, 3, receivedTask('fresh', { received_at: activation }), {}, at);
+  const hidden = writeJournal(historyFile(statePath, 'hidden'), receivedTask('hidden'));
+  writeJournal(`${statePath}.history-view.json`, { version: 1, hidden: [`${partition}/${sha256('hidden')}.json`] });
+
+  expect(await pass()).toMatchObject({ imported: 1, skipped: 1, pending: 0 });
+  const statuses = ['legacy_imported', 'legacy_skipped:domain_source_unsupported', undefined, 'hidden'];
+  expect([old, broken, fresh, hidden].map(status)).toEqual(statuses);
+  expect([old, broken, fresh].map(existsSync)).toEqual([true, true, false]);
+  expect(
+    events()
+      .flatMap(({ aliases }) => aliases)
+      .toSorted(),
+  ).toEqual(['fresh', 'old']);
+
+  writeJournal(broken, { record: receivedTask('repaired too late') });
+  writeJournal(`${statePath}.history-view.json`, 'null');
+  await expect(pass()).rejects.toThrow('invalid_history_view');
+  writeJournal(`${statePath}.history-view.json`, { version: 1, hidden: [] });
+  await pass();
+  expect(events()).toHaveLength(2);
+});
+
+test('why a delivery waits is stored once, however often it is looked at', async () => {
+  const { statePath, pass, events, observations } = account();
+  await pass();
+  const at = Date.now() + 1000;
+  const task = receivedTask('a', { batch_id: 'b1' });
+  writeCommit(statePath, 1, task, { observed_at: at });
+  writeJournal(historyFile(statePath, 'a'), task, at + 40);
+  writeQueue(statePath, { b1: 'agent_busy' });
+  const first = await pass();
+  expect(events()[0]!.targets[0]).toMatchObject({ wait_reason: 'agent_busy' });
+  expect(observations()).toHaveLength(2);
+  for (let count = 0; count < 4; count++) {
+    const { event_revision, relationship_revision } = await pass();
+    expect({ event_revision, relationship_revision }).toEqual({
+      event_revision: first.event_revision,
+      relationship_revision: first.relationship_revision,
+    });
+  }
+  writeQueue(statePath, {});
+  await pass();
+  expect(events()[0]!.targets[0]).not.toHaveProperty('wait_reason');
+});
+
+test('a comment that was edited while a pass ran is not taken for an older one', async () => {
+  let edit = () => {};
+  const { statePath, pass, events } = account();
+  await pass();
+  const comment = (body: string) => ({
+    ...{ type: 'github_pr_event', event_type: 'issue_comment', body },
+  });
+  const task = (body: string) =>
+    receivedTask('a', { batch_id: 'b1', payload: { message: JSON.stringify(comment(body)) } });
+  writeCommit(statePath, 1, task('Before'));
+  writeQueue(statePath, { b1: 'agent_busy' });
+  edit = () => {
+    edit = () => {};
+    writeCommit(statePath, 2, task('After'), { observed_at: Date.now() });
+  };
+  // The pass asks this between its slices: after it listed the files, before it saves what it derived.
+  await pass({ assertCurrent: () => existsSync(feedFile(statePath, 1)) || edit() });
+  await pass();
+  expect(events()[0]).toMatchObject({ text: 'After' });
+});
+
+test('reminders are shown with their event, and how they stand while nobody sends', async () => {
+  const { statePath, pass, events } = account();
+  await pass();
+  writeCommit(statePath, 1, receivedTask('a'));
+  const notice = writeNotice(statePath, 'source-a', 'running');
+  const statuses = () => events()[0]!.targets.map(({ status }) => status);
+  await pass({ senderActive: true });
+  expect(statuses()).toEqual(['pending', 'running']);
+  expect(events()[0]).toMatchObject({
+    handling: 'deliver',
+    targets: [{}, { target_type: 'lark', updated_at: 1_700_000_000_000 }],
+  });
+  await pass();
+  expect(statuses()).toEqual(['pending', 'uncertain']);
+  writeNotice(statePath, 'source-a', 'sent');
+  await pass();
+  expect(statuses()).toEqual(['pending', 'sent']);
+
+  writeJournal(notice, '{');
+  await pass();
+  expect(events()[0]).toMatchObject({ notification_error: 'invalid_notification_journal' });
+  expect(statuses()).toEqual(['pending', 'sent']);
+});
+
+test('a pass ends as soon as the account changes', async () => {
+  const { statePath, pass, events } = account();
+  await pass();
+  writeCommit(statePath, 1, receivedTask('a'));
+  let questions = 0;
+  const assertCurrent = () => {
+    if (++questions > 1) throw new Error('selected_service_or_space_changed');
+  };
+  await expect(pass({ assertCurrent })).rejects.toThrow('selected_service_or_space_changed');
+  expect(events()).toEqual([]);
+  await pass();
+  expect(events()).toHaveLength(1);
+});

@@ -1,0 +1,89 @@
+import type { DomainContext } from '../../../contracts/domain-context.js';
+import type { Metadata } from '../../../data-contracts/index.js';
+import { createPace } from '../../../host/journal/pace.js';
+import type { CheckpointCounts } from '../../../repositories/checkpoints-sqlite.js';
+import type { RelationsRepository } from '../../../repositories/relations-sqlite.js';
+import { keepStoresOpen } from '../../../repositories/ingestion-reads.js';
+import { withDomainStorage } from '../../../repositories/storage/index.js';
+import { createJournalCapture, type IngestionStorage, type JournalOwner } from './journal-capture.js';
+import { createRelationshipUpdate, type RelationshipUpdateDeps } from './relationship-update.js';
+
+export interface DomainIngestionDeps extends Omit<RelationshipUpdateDeps, 'now' | 'revision' | 'storage'> {
+  relationsStore: Pick<RelationsRepository, 'save' | 'purge' | 'revision'>;
+  now?: () => number;
+}
+
+export type IngestionContext = Pick<DomainContext, 'statePath' | 'device' | 'partition'> &
+  Partial<Pick<DomainContext, 'assertCurrent' | 'senderActive'>>;
+
+/** The events' metadata as the pass found it, with what came of it. */
+export type IngestionResult = Metadata & CheckpointCounts & { event_revision: number; relationship_revision: number };
+
+/** Turns the Bridge's journals into stored events and relationships. One pass at a time: the caller sees to it. */
+export function createDomainIngestion({ now = Date.now, ...deps }: DomainIngestionDeps) {
+  const { eventsStore, relationsStore } = deps;
+  let current: ReturnType<typeof follow> | null = null;
+
+  /** What is known of one account's stores, as long as nobody else writes to them. */
+  function follow(owner: JournalOwner, revision: number) {
+    const { statePath, device } = owner;
+    const state = { revision };
+    let close: (() => void) | null = null;
+    const storage: IngestionStorage = {
+      enter: (run) =>
+        withDomainStorage(statePath, () => {
+          close ??= keepStoresOpen(statePath);
+          return run();
+        }),
+      write: (run) =>
+        storage.enter(() => {
+          const before = eventsStore.revision(statePath, device);
+          try {
+            return run();
+          } finally {
+            state.revision += eventsStore.revision(statePath, device) - before;
+          }
+        }),
+    };
+    const relationships = createRelationshipUpdate(owner, { ...deps, now, storage, revision: () => state.revision });
+    const capture = createJournalCapture(owner, { eventsStore, now, storage, saved: relationships.touch });
+    return {
+      ...{ owner, state, relationships, capture },
+      /** Whether anything was done since the last call. */
+      leave(): boolean {
+        const worked = close !== null;
+        close?.();
+        close = null;
+        return worked;
+      },
+    };
+  }
+
+  return async function ingestDomains(context: IngestionContext): Promise<IngestionResult> {
+    const { statePath, device, partition, assertCurrent = () => {}, senderActive = false } = context;
+    const owner = { statePath, device, partition };
+    assertCurrent();
+    const since = now();
+    const { metadata, relations } = withDomainStorage(statePath, () => ({
+      metadata: eventsStore.initialize(statePath, device),
+      relations: relationsStore.revision(statePath, device),
+    }));
+    const same = current && JSON.stringify(current.owner) === JSON.stringify(owner);
+    if (!current || !same || current.state.revision !== metadata.revision) current = follow(owner, metadata.revision);
+    const { state, capture, relationships, leave } = current;
+
+    const pace = createPace(15, assertCurrent);
+    try {
+      const counts = await capture(metadata, pace);
+      await relationships.update(senderActive, since, pace);
+      return {
+        ...metadata,
+        ...counts,
+        event_revision: state.revision,
+        relationship_revision: leave() ? relationsStore.revision(statePath, device) : relations,
+      };
+    } finally {
+      leave();
+    }
+  };
+}

@@ -1,0 +1,41 @@
+import { receiverDiagnosticMessage, serviceError, type ReceiverLine } from '../../../app/lib/domain/receiver-health.js';
+import { fillPlaceholders, knownTexts } from '../../foundation/translation.js';
+
+export interface LogRow extends ReceiverLine {
+  time?: string;
+  level?: string;
+  message?: unknown;
+}
+
+const stages = new Map([
+  ['receive', '领取事件：{p0}'],
+  ['start', '确认开始执行：{p0}'],
+  ['renew', '续租：{p0}'],
+  ['receipt', '上报投递结果：{p0}'],
+  ['origin', '核验来源：{p0}'],
+]);
+
+const reasons = new Map([
+  ['service_timeout', '请求超时。'],
+  ['service_dns_failed', '域名解析失败。'],
+  ['service_tls_failed', '安全连接校验失败。'],
+  ['service_proxy_failed', '代理连接失败。'],
+  ['service_connection_failed', '连接建立失败。'],
+  ['service_network_unavailable', '网络连接中断。'],
+  ['network_unavailable', '网络请求失败。'],
+  ['service_response_invalid', '服务响应异常。'],
+]);
+
+/** Translates what Tavirn wrote itself; all else in the log is shown as it was written. */
+export function logEntryMessage(row: LogRow, translate: (text: string) => string = (text) => text): string {
+  const message = typeof row.message === 'string' ? row.message : '';
+  const ownWords = message === receiverDiagnosticMessage(row);
+  if (ownWords && row.error && serviceError(row)) {
+    const http = /^server_http_(\d{3})$/.exec(row.error)?.[1];
+    const reason = http
+      ? fillPlaceholders(translate('返回 HTTP {p0}。'), [http])
+      : translate(reasons.get(row.error) ?? '请求失败。');
+    return fillPlaceholders(translate(stages.get(row.stage ?? '') ?? '连接 Tavirn 服务：{p0}'), [reason]);
+  }
+  return knownTexts.value.has(message) || (ownWords && row.module === 'push') ? translate(message) : message;
+}
