@@ -1,6 +1,6 @@
 import type { AccountContexts } from '../lib/contracts/account.js';
 import type { DomainContext } from '../lib/contracts/domain-context.js';
-import { historyPartition } from '../lib/domain/account-scope.js';
+import { historyPartition } from '../lib/domain/account/account-scope.js';
 import * as standIn from '../stand-ins/index.js';
 import type { Locations } from './locations.js';
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProfileView } from '../lib/contracts/profile.js';
-import { accountFolder, accountStatePath } from '../lib/domain/account-scope.js';
+import { accountFolder, accountStatePath } from '../lib/domain/account/account-scope.js';
 import type { ShellApp } from '../shell/shell.js';
 
 /** Where everything lies. Each path is made anew, so that another account or data folder counts at once. */

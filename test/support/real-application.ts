@@ -8,7 +8,7 @@ import { isRunning } from './processes.js';
 import { driveWindow, type DrivenWindow } from './web-driver.js';
 
 const root = join(import.meta.dirname, '../..');
-const program = process.env.PROGRAM ?? join(root, 'dist/main.js');
+const program = join(root, 'dist/main.js');
 const results = 'test-results';
 
 export interface Place {
@@ -72,7 +72,7 @@ export async function openApplication(place: Place) {
 
   const text = () => window.run('return document.body.innerText') as Promise<string>;
 
-  /** What the page asks the main process for, where the window has no button yet. */
+  /** Asks the main process as the page does. */
   const ask = (request: RequestName, ...values: unknown[]) =>
     window.run('return tavirn[arguments[0]](...arguments[1])', request, values);
 

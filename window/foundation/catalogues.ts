@@ -1,4 +1,4 @@
-import { eventPlatformName } from '../../app/lib/domain/event-presentation.js';
+import { eventPlatformName } from '../../app/lib/domain/events/event-presentation.js';
 import { appLogo } from '../assets/logo.js';
 import type { Loose } from './state.js';
 

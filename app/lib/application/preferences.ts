@@ -3,7 +3,7 @@ import { Failure } from '../contracts/failure.js';
 import type { Log } from '../contracts/log.js';
 import type { Preferences, PreferencesPatch, PreferencesSnapshot } from '../contracts/preferences.js';
 import type { DisplayLocale, ProfileView, UpdateProfile } from '../contracts/profile.js';
-import { sameAccount } from '../domain/account-identity.js';
+import { sameAccount } from '../domain/account/account-identity.js';
 import { effectiveLocale, isDisplayLocale } from '../domain/locale.js';
 import { createSerialQueue } from '../domain/serial-queue.js';
 import {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { DisplayLocale } from '../contracts/profile.js';
-import { authorizationReturn } from '../domain/authorization-return.js';
+import { authorizationReturn } from '../domain/account/authorization-return.js';
 
 export type ResultStatus = 'logged-in' | 'browser-checked' | 'canceled' | 'expired' | 'failed';
 

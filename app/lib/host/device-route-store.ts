@@ -6,8 +6,8 @@ import { codeOf, Failure } from '../contracts/failure.js';
 import type { Log } from '../contracts/log.js';
 import type { ProfileView } from '../contracts/profile.js';
 import type { Now } from '../contracts/time.js';
-import { accountFolder } from '../domain/account-scope.js';
-import { createDeviceIdentity, signDevice, type DeviceKeys } from '../domain/device-proof.js';
+import { accountFolder } from '../domain/account/account-scope.js';
+import { createDeviceIdentity, signDevice, type DeviceKeys } from '../domain/account/device-proof.js';
 import { atomicJSON, readIfPresent, unlessMissing } from './files.js';
 import { openJSON, sealJSON, type SecureEnvelope, type SecureStorage } from './secure-storage.js';
 

@@ -14,8 +14,8 @@ import {
   type Time,
 } from '../data-contracts/index.js';
 import { hash } from '../domain/facts.js';
-import { compareIds } from '../domain/id-order.js';
-import { targetState } from '../domain/target-history.js';
+import { compareIds } from '../domain/events/id-order.js';
+import { targetState } from '../domain/events/target-history.js';
 import { statement } from './storage/index.js';
 
 /*

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import type { Stored } from '../data-contracts/index.js';
-import { compareIds } from '../domain/id-order.js';
+import { compareIds } from '../domain/events/id-order.js';
 import { registerSearch } from './queries.js';
 import { get, statement } from './storage/index.js';
 

@@ -1,4 +1,4 @@
-import { pushErrorText, retryableServiceError } from '../../../app/lib/domain/reception-state.js';
+import { pushErrorText, retryableServiceError } from '../../../app/lib/domain/reception/reception-state.js';
 import { errorText } from '../errors.js';
 import { isInMaintenance, type Loose, type StatusView } from '../state.js';
 import { fillPlaceholders } from '../translation.js';

@@ -1,4 +1,4 @@
-import { receptionReady } from '../../../app/lib/domain/reception-state.js';
+import { receptionReady } from '../../../app/lib/domain/reception/reception-state.js';
 import type { StatusView } from '../state.js';
 
 export type Tone = 'success' | 'warning' | 'danger' | 'neutral';

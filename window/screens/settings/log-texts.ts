@@ -1,4 +1,8 @@
-import { receiverDiagnosticMessage, serviceError, type ReceiverLine } from '../../../app/lib/domain/receiver-health.js';
+import {
+  receiverDiagnosticMessage,
+  serviceError,
+  type ReceiverLine,
+} from '../../../app/lib/domain/reception/receiver-health.js';
 import { fillPlaceholders, knownTexts } from '../../foundation/translation.js';
 
 export interface LogRow extends ReceiverLine {

@@ -1,7 +1,7 @@
 import type { AccountContext, AccountContexts, Owner } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
-import { accountBinding } from '../../domain/account-identity.js';
+import { accountBinding } from '../../domain/account/account-identity.js';
 
 interface Dependencies {
   /** Fails while the account can't be worked with. */

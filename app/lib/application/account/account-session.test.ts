@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import type { LocalService } from '../../../../service/server.js';
 import { accountCore, localService } from '../../../../test/support/account.js';
 import type { ProfileView } from '../../contracts/profile.js';
-import { accountFolder } from '../../domain/account-scope.js';
+import { accountFolder } from '../../domain/account/account-scope.js';
 
 let service: LocalService;
 beforeEach(async () => void (service = await localService()));

@@ -1,6 +1,6 @@
 import type { LoginSession, Owner } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
-import { loginRejected } from '../../domain/credential-errors.js';
+import { loginRejected } from '../../domain/account/credential-errors.js';
 
 interface Dependencies {
   getProfile: () => Owner | null;

@@ -2,7 +2,7 @@ import type { Shell, ShellTray } from '../../../shell/shell.js';
 import type { AccountService, LoginSession } from '../../contracts/account.js';
 import { codeOf } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
-import { receptionReady } from '../../domain/reception-state.js';
+import { receptionReady } from '../../domain/reception/reception-state.js';
 import type { ReceiverState } from '../status/status-query.js';
 import { trayIcon } from './images.js';
 

@@ -1,4 +1,4 @@
-import { deviceSnapshot } from '../../domain/setup-reset-view.js';
+import { deviceSnapshot } from '../../domain/account/setup-reset-view.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import type { ConnectionsContext } from './connections.js';
 

@@ -5,7 +5,7 @@ import { heldClock } from '../../../../test/support/clock.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { testVault } from '../../../../test/support/vault.js';
 import type { Profile } from '../../contracts/profile.js';
-import { accountFolder } from '../../domain/account-scope.js';
+import { accountFolder } from '../../domain/account/account-scope.js';
 import { createSecureStorage, sealJSON } from '../secure-storage.js';
 import { createAccountFiles } from './account-files.js';
 

@@ -1,7 +1,7 @@
 import { lstat, readdir, rename } from 'node:fs/promises';
 import { Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
-import { accountFolder } from '../../domain/account-scope.js';
+import { accountFolder } from '../../domain/account/account-scope.js';
 import { unlessMissing } from '../files.js';
 import { sourceStateFile } from '../source-state.js';
 

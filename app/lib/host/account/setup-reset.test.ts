@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { ProfileView } from '../../contracts/profile.js';
-import { accountFolder, accountStatePath } from '../../domain/account-scope.js';
+import { accountFolder, accountStatePath } from '../../domain/account/account-scope.js';
 import { sourceStateFile } from '../source-state.js';
 import { createSetupReset } from './setup-reset.js';
 

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ProfileView } from '../../contracts/profile.js';
-import { accountFolder, accountStatePath } from '../../domain/account-scope.js';
-import { freshConnection } from '../../domain/setup-reset-view.js';
+import { accountFolder, accountStatePath } from '../../domain/account/account-scope.js';
+import { freshConnection } from '../../domain/account/setup-reset-view.js';
 import { atomicJSON, readIfPresent, unlessMissing } from '../files.js';
 import { sourceStateFile } from '../source-state.js';
 

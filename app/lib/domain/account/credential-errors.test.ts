@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Failure } from '../contracts/failure.js';
+import { Failure } from '../../contracts/failure.js';
 import { credentialReadError } from './credential-errors.js';
 
 test.each([

@@ -1,4 +1,4 @@
-import { Failure } from '../../contracts/failure.js';
+import { Failure } from '../../../contracts/failure.js';
 import {
   itemSchema,
   targetStatuses,
@@ -7,10 +7,10 @@ import {
   type EventItem,
   type TargetStatus,
   type WorkContext,
-} from '../../data-contracts/index.js';
-import { artifact, safeURL } from '../artifact-identity.js';
+} from '../../../data-contracts/index.js';
+import { artifact, safeURL } from '../../artifact-identity.js';
 import { eventPresentation, recordedEventTitle } from '../event-presentation.js';
-import { hash, pick, seconds, str } from '../facts.js';
+import { hash, pick, seconds, str } from '../../facts.js';
 
 /** A piece of feedback that the Bridge received, with what became of it. Nothing in it is checked yet. */
 export interface ReceivedTask {

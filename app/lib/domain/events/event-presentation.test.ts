@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import english from '../../locales/en.json' with { type: 'json' };
-import { translate } from '../../locales/translation.js';
+import english from '../../../locales/en.json' with { type: 'json' };
+import { translate } from '../../../locales/translation.js';
 import { eventPresentation, recordedEventTitle } from './event-presentation.js';
 
 const uuid = '01234567-89ab-cdef-0123-456789ABCDEF';

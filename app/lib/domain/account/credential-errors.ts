@@ -1,4 +1,4 @@
-import { codeOf, Failure } from '../contracts/failure.js';
+import { codeOf, Failure } from '../../contracts/failure.js';
 
 /** True when the service refused the key itself; every other failure leaves the verdict on a login as it was. */
 export function loginRejected(error: unknown): boolean {

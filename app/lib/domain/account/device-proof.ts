@@ -1,5 +1,5 @@
 import { createPrivateKey, generateKeyPairSync, sign, type JsonWebKey } from 'node:crypto';
-import { Failure } from '../contracts/failure.js';
+import { Failure } from '../../contracts/failure.js';
 
 export interface DeviceKeys {
   publicKey: JsonWebKey;

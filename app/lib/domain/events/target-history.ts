@@ -1,4 +1,4 @@
-import type { DeliveryTarget } from '../data-contracts/index.js';
+import type { DeliveryTarget } from '../../data-contracts/index.js';
 
 /** The facts of a delivery whose change is a new step. When it was seen or displayed how is none. */
 export function targetState(target: DeliveryTarget) {

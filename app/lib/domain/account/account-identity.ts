@@ -1,5 +1,5 @@
-import type { ProfileView } from '../contracts/profile.js';
-import { Failure } from '../contracts/failure.js';
+import type { ProfileView } from '../../contracts/profile.js';
+import { Failure } from '../../contracts/failure.js';
 
 const controls = /[\u0000-\u001f\u007f]/;
 

@@ -1,4 +1,4 @@
-import type { DisplayLocale } from '../contracts/profile.js';
+import type { DisplayLocale } from '../../contracts/profile.js';
 
 /** The link on a result page that leads back to the application. */
 export const authorizationReturn = 'tavirn://authorization/return';

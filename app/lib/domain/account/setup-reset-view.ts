@@ -1,4 +1,4 @@
-import type { ProfileView } from '../contracts/profile.js';
+import type { ProfileView } from '../../contracts/profile.js';
 
 export type ResetConnection = Omit<ProfileView, 'key' | 'mode'>;
 
