@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { request } from '../app/lib/clients/transport.js';
-import { createDeviceIdentity, signDevice } from '../app/lib/domain/device-proof.js';
+import { createDeviceIdentity, signDevice } from '../app/lib/domain/account/device-proof.js';
 import { temporaryFolder } from '../test/support/temporary.js';
 import { startService, type LocalService, type ServiceOptions } from './server.js';
 

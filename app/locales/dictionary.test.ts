@@ -38,7 +38,7 @@ test('every Chinese text in the code has its English', () => {
   const missing = ['app', 'window']
     .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name)))
     // It puts its sentences together, so its own test looks them up.
-    .filter((file) => file !== 'app/lib/domain/event-presentation.ts')
+    .filter((file) => file !== 'app/lib/domain/events/event-presentation.ts')
     .filter((file) => /\.(ts|vue)$/.test(file) && !/\.test\.ts$/.test(file))
     .flatMap((file) => texts(script(file)).map((text) => `${file}: ${text}`))
     .filter((line) => {

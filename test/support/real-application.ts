@@ -109,11 +109,6 @@ export async function openApplication(place: Place) {
     async shows(expected: string) {
       await expect.poll(text, { timeout: 30_000, interval: 100 }).toContain(expected);
     },
-    /** The same once the application has checked its login, which it does by itself twice a minute. */
-    async showsWhenChecked(expected: string) {
-      const check = () => ask('refreshStatus').then(text);
-      await expect.poll(check, { timeout: 30_000, interval: 500 }).toContain(expected);
-    },
     /** Presses the button with this name as soon as it can be pressed. */
     async press(name: string) {
       await expect

@@ -46,12 +46,13 @@ test.runIf(process.platform === 'linux')('from the first start to the last quit'
   await first.shows('Mara Lindqvist');
 
   // The computer wakes up, and the service has something to say.
-  const heard = () => first.window.run('return window.heard');
   await first.window.run('window.heard = []; tavirn.onChanged(({ type }) => heard.push(type));');
   control.announce({ phase: 'announced', message: 'We move to a larger house tonight.' });
-  await run('sleep', false);
-  await first.shows('We move to a larger house tonight.');
-  expect(await heard()).toContain('receiver.changed');
+  // The first time may join a check that is older than the news.
+  await expect
+    .poll(() => run('sleep', false).then(first.text), { timeout: 30_000 })
+    .toContain('We move to a larger house tonight.');
+  expect(await first.window.run('return heard')).toContain('receiver.changed');
 
   const hidden = () => first.window.run('return document.hidden');
   execFileSync('xdotool', ['search', '--sync', '--onlyvisible', '--name', '^Tavirn$', 'windowactivate', '--sync'], {
@@ -64,12 +65,12 @@ test.runIf(process.platform === 'linux')('from the first start to the last quit'
 
   const look = ({ window }: OpenApplication) =>
     window.run('return [document.documentElement.lang, getComputedStyle(document.body).colorScheme]');
-  await first.ask('preferences', { theme: 'dark', accountLocale: 'zh-CN' });
+  await first.ask('preferences', { theme: 'dark', locale: 'zh-CN' });
   await first.shows('首页');
   await expect.poll(() => look(first)).toEqual(['zh-CN', 'dark']);
 
-  const quit = async ({ processes }: OpenApplication) => {
-    const running = processes();
+  const quit = async ({ window }: OpenApplication) => {
+    const running = window.processes();
     const entries = (await run('readMenu')) as { id: number; label: string }[];
     await run('chooseInMenu', entries.find(({ label }) => label === '退出 Tavirn')!.id);
     await allEnded(running);
@@ -81,7 +82,8 @@ test.runIf(process.platform === 'linux')('from the first start to the last quit'
   expect(await look(second)).toEqual(['zh-CN', 'dark']);
 
   control.revokeKeys();
-  await second.press('刷新状态');
+  // Any call finds out; the application's own next one may be minutes away.
+  await expect(second.ask('account')).rejects.toThrow('api_key_invalid');
   await second.shows('登录已失效，请重新登录 Tavirn。');
   await second.press('登录 Tavirn');
   await agreeInBrowser(await second.openedAddress());
@@ -92,6 +94,6 @@ test.runIf(process.platform === 'linux')('from the first start to the last quit'
   await quit(second);
 
   const left = readdirSync(place.folder, { recursive: true, encoding: 'utf8' });
-  expect(left.filter((path) => /\.(sock|tmp)$|lock|^tmp\/./.test(path))).toEqual([]);
+  expect(left.filter((path) => /\.(sock|lock|tmp)$|lock\.json$|^tmp\/./.test(path))).toEqual([]);
   expect(left).toContain(join('data', 'preferences.json'));
 });

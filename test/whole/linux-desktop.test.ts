@@ -1,10 +1,11 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { buildBridgeScript } from '../support/bridge-script.js';
 import { startDesktop } from '../support/desktop.js';
 import { descendants, isRunning } from '../support/processes.js';
+import { allEnded, startProgram } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 import { createAppEvents } from '../../app/shell/platform/app-events.js';
 import type { WindowOptions } from '../../app/shell/shell.js';
@@ -257,15 +258,36 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     expect(errors).toContain('There is no display to open the window on.');
   });
 
+  const place = () => ({ environment: session.environment, folder: temporaryFolder(), service: 'http://127.0.0.1:9' });
+
+  test('a second start changes nothing, and an interrupt ends the first without a complaint', async () => {
+    const here = place();
+    const data = join(here.folder, 'data');
+    const first = startProgram(here);
+    onTestFinished(() => void (isRunning(first.id) && process.kill(first.id, 'SIGKILL')));
+    const files = () =>
+      readdirSync(data, { recursive: true, encoding: 'utf8' })
+        .filter((name) => !name.startsWith('window'))
+        .map((name) => [name, statSync(join(data, name)).mtimeMs]);
+    await eventually(() => files().map(([name]) => name)).toEqual(
+      expect.arrayContaining(['agent.sock', 'device-diagnostics/logs/activity.ndjson']),
+    );
+    const before = files();
+    expect(await startProgram(here).ended).toBe(0);
+    expect(files()).toEqual(before);
+
+    const running = descendants(first.id);
+    process.kill(first.id, 'SIGINT');
+    expect(await first.ended).toBe(0);
+    await allEnded(running);
+    expect(readFileSync(join(here.folder, 'output.log'), 'utf8')).not.toMatch(/CRITICAL|Error/);
+  });
+
   test('the helper ends with a killed application', async () => {
-    const application = spawn(process.execPath, ['dist/main.js'], {
-      env: { ...session.environment, TAVIRN_DESKTOP_TEST_DATA: temporaryFolder() },
-      stdio: 'ignore',
-    });
-    const page = () => descendants(application.pid!).find(({ command }) => command.includes('WebKitWebProcess'));
-    await eventually(page).toBeDefined();
-    const [helper] = descendants(application.pid!).filter(({ command }) => command.startsWith('gjs'));
-    application.kill('SIGKILL');
+    const { id } = startProgram(place());
+    await eventually(() => descendants(id).some(({ command }) => command.includes('WebKitWebProcess'))).toBe(true);
+    const [helper] = descendants(id).filter(({ command }) => command.startsWith('gjs'));
+    process.kill(id, 'SIGKILL');
     await eventually(() => isRunning(helper!.id)).toBe(false);
   });
 });

@@ -11,6 +11,11 @@ test.each<[what: string, error: unknown, text: string, context?: ErrorContext]>(
   ['a failed request', remote('api_key_invalid'), '登录已失效，请重新登录 Tavirn。'],
   ['a code with a detail', remote('api_key_invalid: 401'), 'api_key_invalid: 401'],
   ['a code that nobody explained', 'invalid_service_response', 'invalid_service_response'],
+  [
+    'a full disk',
+    remote("ENOSPC: no space left on device, open '/home/mara/preferences.json'"),
+    '未能保存。请检查磁盘空间和文件权限后重试。',
+  ],
   ['a name every object has', 'constructor', 'constructor'],
   [
     'a version in the text',

@@ -17,7 +17,9 @@ export function errorText(error: unknown, context?: ErrorContext): string {
   const code = errorCode(error);
   const asFeishu = feishuCode(typeof error === 'string' ? error : '', code);
   if (asFeishu) return errorText(asFeishu).replaceAll('飞书', 'Lark');
-  return inContext(code, context) ?? numbered(code) ?? message(code) ?? (code || '操作未完成，请重试。');
+  return (
+    inContext(code, context) ?? numbered(code) ?? unwritable(code) ?? message(code) ?? (code || '操作未完成，请重试。')
+  );
 }
 
 /** Feishu and Lark fail alike; only the name differs. */
@@ -57,6 +59,13 @@ const numberedTexts = {
   app_verification: '飞书应用验证未通过（{p0}）。请核对 App ID 和 App Secret 后重试。',
   api: '飞书拒绝了请求（错误码 {p0}）。请根据该错误码检查发送应用和接收人配置。',
 };
+
+/** What the system says when a file can't be written, with the file's path. */
+function unwritable(code: string): string | undefined {
+  return /^(?:ENOSPC|EDQUOT|EROFS|EACCES|EPERM): /.test(code)
+    ? '未能保存。请检查磁盘空间和文件权限后重试。'
+    : undefined;
+}
 
 function message(code: string): string | undefined {
   const text = errorMessages.get(code);
