@@ -36,3 +36,15 @@ export function useMediaQuery(text: string): Readonly<Ref<boolean>> {
 }
 
 export const useReducedMotion = () => useMediaQuery('(prefers-reduced-motion: reduce)');
+
+/** Turns true once the page has been painted: what only decorates doesn't keep the rest waiting. */
+export function usePainted(): Readonly<Ref<boolean>> {
+  const painted = ref(false);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const frame = requestAnimationFrame(() => (timer = setTimeout(() => (painted.value = true))));
+  onUnmounted(() => {
+    cancelAnimationFrame(frame);
+    clearTimeout(timer);
+  });
+  return painted;
+}
