@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { access, readFile, writeFile } from 'node:fs/promises';
+import { access, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemCode } from '../contracts/failure.js';
 
@@ -13,10 +13,6 @@ export interface ApplicationMetadata {
 /** Synchronous: everything that is built at start may depend on it. */
 export function readApplicationMetadata(folder: string): ApplicationMetadata {
   return JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')) as ApplicationMetadata;
-}
-
-export async function readMaintenanceCache(file: string): Promise<unknown> {
-  return JSON.parse(await readFile(file, 'utf8')) as unknown;
 }
 
 export async function preferencesExist(file: string): Promise<boolean> {

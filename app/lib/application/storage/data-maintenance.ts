@@ -2,6 +2,7 @@ import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import type { DomainContext } from '../../contracts/domain-context.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import { captureCode } from '../../domain/events/journal/capture-errors.js';
+import type { OpenClawStatus } from '../../repositories/agents-sqlite.js';
 import { createCaptureReports, type CaptureReport } from './capture-reports.js';
 
 export interface DataMaintenanceDeps {
@@ -21,12 +22,6 @@ export interface DataMaintenanceDeps {
   cleanupRoutes(context: DomainContext): Promise<unknown>;
   changed(hints: { events: boolean; relationships: boolean }): void;
   report(details: CaptureReport): unknown;
-}
-
-export interface OpenClawStatus {
-  installed: boolean;
-  enabled: boolean;
-  ready: boolean;
 }
 
 /** What an ingestion pass tells of itself. */
