@@ -1,4 +1,5 @@
-import { defineAsyncComponent } from 'vue';
+import { defineAsyncComponent, defineComponent, h, onMounted } from 'vue';
+import type { ToasterProps } from 'vue-sonner';
 
 export interface ToastOptions {
   /** A toast with the id of an earlier one takes its place. */
@@ -16,13 +17,28 @@ export interface Toasts {
   dismiss(id: string): void;
 }
 
-/** Nothing is said in the first moments, so the page starts without it. */
+/** Hardly anything is said in the first moments, so the page starts without it. */
 const kit = import('vue-sonner');
 
-export const Toaster = defineAsyncComponent(async () => (await kit).Toaster);
+let markReady: () => void;
+/** What is said before somebody listens would be lost. */
+const ready = new Promise<void>((resolve) => (markReady = resolve));
+
+export const Toaster = defineAsyncComponent(async () => {
+  const { Toaster: Shown } = await kit;
+  return defineComponent<ToasterProps>((_, { attrs }) => {
+    onMounted(markReady);
+    return () => h(Shown, attrs as ToasterProps);
+  });
+});
+
+async function say(speak: (toast: (typeof import('vue-sonner'))['toast']) => unknown) {
+  await ready;
+  speak((await kit).toast);
+}
 
 export const pageToasts: Toasts = {
-  success: (text, options) => void kit.then(({ toast }) => toast.success(text, options)),
-  error: (text, options) => void kit.then(({ toast }) => toast.error(text, options)),
-  dismiss: (id) => void kit.then(({ toast }) => toast.dismiss(id)),
+  success: (text, options) => void say((toast) => toast.success(text, options)),
+  error: (text, options) => void say((toast) => toast.error(text, options)),
+  dismiss: (id) => void say((toast) => toast.dismiss(id)),
 };

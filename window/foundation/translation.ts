@@ -31,4 +31,8 @@ export function fillPlaceholders(text: string, values: readonly Filling[]): stri
   return text.replace(/\{p(\d+)\}/g, (_, index: string) => String(values[Number(index)] ?? ''));
 }
 
+/** Several sentences as one text: Chinese puts no space between them. */
+export const localizeSentences = (...texts: readonly string[]) =>
+  texts.map((text) => localize(text)).join(displayLanguage.value.startsWith('zh') ? '' : ' ');
+
 export const fillTranslated = (text: string, values: readonly Filling[]) => fillPlaceholders(localize(text), values);

@@ -3,12 +3,20 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { mounted } from '../../../test/support/mounted.js';
 import CheckboxField from './CheckboxField.vue';
 import DateRangeFilter from './DateRangeFilter.vue';
+import SearchField from './SearchField.vue';
 import SelectField from './SelectField.vue';
 
 test('a mixed box becomes ticked', async () => {
   const { wrapper } = await mounted(CheckboxField, { props: { modelValue: true, label: 'All', indeterminate: true } });
   await wrapper.find('[role=checkbox]').trigger('click');
   expect(wrapper.emitted('update:modelValue')).toEqual([[true]]);
+});
+
+test('a cleared search goes on in the same field', async () => {
+  const { wrapper, button } = await mounted(SearchField, { props: { modelValue: 'relay', label: 'Search' } });
+  button('Clear search').click();
+  expect(wrapper.emitted('update:modelValue')).toEqual([['']]);
+  expect(document.activeElement).toBe(wrapper.find('input').element);
 });
 
 test('an empty value is a choice like any other; names from outside stay as they are', async () => {

@@ -32,8 +32,6 @@ export function createCommandRunner(deps: Deps): { run: Run; action: Action } {
 
   function isShownElsewhere(key: string): boolean {
     if (key === 'pluginUpdate') return true;
-    // The start-up screen shows the failure itself, with what to do about it.
-    if (!state.initialized && state.errors.refresh) return true;
     if (key === 'runtime') return deps.inlineNoticeVisible() || receiverProblem(state.status) !== null;
     return key === 'status' && statusFailureShown;
   }
@@ -55,9 +53,10 @@ export function createCommandRunner(deps: Deps): { run: Run; action: Action } {
       if (key === 'runtime') await pollQuietly();
       if (begun === generation()) {
         const text = errorText(error);
+        const isFirstRead = key === 'refresh' && !state.initialized;
         state.errors[key] = text;
         if (!isShownElsewhere(key)) toasts.error(localize(text));
-        if (key === 'status') statusFailureShown = true;
+        if (key === 'status' || isFirstRead) statusFailureShown = true;
       }
       throw error;
     } finally {

@@ -51,16 +51,19 @@ test('a slow start is silent for three seconds, then says what it waits for', as
 });
 
 test('a start whose first read failed goes on by itself when the status can be read again', async () => {
-  const { state, clock, started, scripted, toasts } = start('signin', (bridge) =>
-    bridge.answer('status', () => fail('service_timeout')),
+  const { state, clock, started, scripted, toasts, action, api } = start('signin', (bridge) =>
+    ['status', 'quit'].forEach((name) => bridge.answer(name, () => fail('service_timeout'))),
   );
   await started;
   expect([state.initialized, Boolean(state.errors.refresh)]).toEqual([false, true]);
   await clock.advance(5000);
+  // The regular look at the status doesn't repeat what the start has said; a failed command still speaks.
+  expect(toasts.error).toHaveBeenCalledTimes(1);
+  await action('quit', api.quit);
+  expect(toasts.error).toHaveBeenCalledTimes(2);
   scripted.answer('status', () => scripted.status);
   await clock.advance(5000);
   expect(state.initialized).toBe(true);
-  expect(toasts.error).not.toHaveBeenCalled();
 });
 
 test('each hint makes the window read what it concerns, and nothing for a page that is not shown', async () => {
