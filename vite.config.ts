@@ -29,5 +29,6 @@ export default defineConfig({
   base: './',
   plugins: [vue(), withContentPolicy],
   define: { __VUE_OPTIONS_API__: 'false' },
-  build: { outDir: '../dist/window', emptyOutDir: true, target: 'es2022', modulePreload: { polyfill: false } },
+  // Files on the same disk gain nothing by preloading, and WebKit warns of each in the terminal.
+  build: { outDir: '../dist/window', emptyOutDir: true, target: 'es2022', modulePreload: false },
 });

@@ -26,6 +26,8 @@ export async function startDesktop({ keyring } = {}) {
     TAVIRN_VIRTUAL_DISPLAY: '1',
     GDK_BACKEND: 'x11',
     NO_AT_BRIDGE: '1',
+    // Containers often name no locale, and gjs then takes only ASCII.
+    LC_CTYPE: 'C.UTF-8',
   };
   delete environment.WAYLAND_DISPLAY;
   delete environment.XAUTHORITY;

@@ -49,13 +49,14 @@ async function installSystemPackages(groups) {
   const missing = groups.flatMap((group) => systemPackages[group]).filter((wanted) => !present(wanted));
   if (!missing.length) return;
   const names = missing.map(({ name }) => name);
+  const byHand = `as root: apt-get update && apt-get install ${names.join(' ')}`;
   console.log('Tavirn needs these system packages:');
   for (const { name, why } of missing) console.log(`  ${name.padEnd(25)} ${why}`);
 
   const root = process.getuid() === 0;
   if (!onPath('apt-get') || (!root && !onPath('sudo'))) {
-    const how = onPath('apt-get') ? `as root: apt-get install ${names.join(' ')}` : 'under the names your system uses';
-    throw new Sorry(`Please install them ${how}. Then run this command again.`);
+    const how = onPath('apt-get') ? byHand : 'under the names your system uses.';
+    throw new Sorry(`Please install them ${how}\nThen run this command again.`);
   }
   console.log(
     root
@@ -71,7 +72,7 @@ async function installSystemPackages(groups) {
   await privileged('apt-get', 'update', '-qq');
   const { output } = await privileged('apt-get', 'install', '-y', '-qq', '--no-install-recommends', ...names);
   if (!missing.every(present)) {
-    throw new Sorry(`${output}\nThey could not be installed. Please try as root: apt-get install ${names.join(' ')}`);
+    throw new Sorry(`${output}\nThey could not be installed. Please try ${byHand}`);
   }
 }
 

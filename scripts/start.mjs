@@ -36,12 +36,16 @@ await main(async () => {
 
   try {
     if (!chosen && !running) service = await startService(data);
-    const address = chosen ?? running ?? service.address;
+    const address = chosen ?? (running ?? service).address;
     if (!visible) {
       console.log('There is no desktop here, so Tavirn runs in a virtual one that nobody sees.');
       desktop = await startDesktop({ keyring: running ? undefined : join(local, 'keyring') });
     }
-    console.log(`Tavirn is starting. Its service is at ${address}; all data is in ${local}. Ctrl-C ends it.`);
+    console.log(
+      running?.data === data
+        ? 'Tavirn is running already. Its window comes to the front.'
+        : `Tavirn is starting. Its service is at ${address}; all data is in ${local}. Ctrl-C ends it.`,
+    );
     const environment = {
       TAVIRN_DESKTOP_DEV: '1',
       TAVIRN_INTERNAL_CONFIGURATION: '1',
@@ -87,8 +91,8 @@ async function startService(data) {
 }
 
 /**
- * The address of the service that another `npm start` in this folder runs; undefined when this one is to run it. The
- * lock that decides goes with the process.
+ * The service that another `npm start` in this folder runs, and the data of its application; undefined when this one is
+ * to run it. The lock that decides goes with the process.
  */
 async function serviceOfAnotherStart(data) {
   const folder = openSync(local, 'r');
@@ -100,7 +104,7 @@ async function serviceOfAnotherStart(data) {
     }
     const other = existsSync(note) ? JSON.parse(readFileSync(note, 'utf8')) : undefined;
     // Its application has to come first: this one then only brings it to the front.
-    if (other && (other.data !== data || existsSync(join(data, 'instance.sock')))) return other.address;
+    if (other && (other.data !== data || existsSync(join(data, 'instance.sock')))) return other;
   }
   throw new Sorry('Another start of Tavirn in this folder does not get on. Please end it first.');
 }

@@ -103,7 +103,8 @@ export async function openApplication(place: Place) {
     /** Resolves when every process has ended. */
     async quit(): Promise<void> {
       const running = window.processes();
-      await window.run('void tavirn.quit()');
+      // The application may be gone before the driver has its answer.
+      await window.run('void tavirn.quit()').catch(() => {});
       await allEnded(running);
     },
     async shows(expected: string) {

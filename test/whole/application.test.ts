@@ -82,8 +82,8 @@ test.runIf(process.platform === 'linux')('from the first start to the last quit'
   expect(await look(second)).toEqual(['zh-CN', 'dark']);
 
   control.revokeKeys();
-  // Any call finds out; the application's own next one may be minutes away.
-  await expect(second.ask('account')).rejects.toThrow('api_key_invalid');
+  // Any call finds out. The application's own next one may be minutes away, or come first.
+  await expect(second.ask('account')).rejects.toThrow(/api_key_invalid|login_required/);
   await second.shows('登录已失效，请重新登录 Tavirn。');
   await second.press('登录 Tavirn');
   await agreeInBrowser(await second.openedAddress());

@@ -227,7 +227,9 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     }
     await eventually(() => window.destroyed).toBe(true);
     expect(closed).toHaveBeenCalledOnce();
-    expect(report).toHaveBeenCalledOnce();
+    // A page that was still loading at a death is reported too.
+    const reports = report.mock.calls.flat().filter((line: string) => line.includes("can't be started again"));
+    expect(reports).toHaveLength(1);
     const next = desktop.createWindow(options);
     expect(await next.runScript('1 + 1')).toBe(2);
   });
