@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { conversationRecord, device } from '../../../test/support/store/records.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
-import { agentsRepository as agents, type RuntimeRow } from './agents-sqlite.js';
+import { agentsRepository as agents, type ObservedRuntime } from './agents-sqlite.js';
 import { domainDB, domainFile, meta } from './storage/index.js';
 
 const newStore = () => join(temporaryFolder(), 'bridge.json.state');
@@ -13,7 +13,7 @@ const { agent_id: _agent, ...conversation } = conversationRecord();
 test('an agent is written again only when something that was observed changed', () => {
   const statePath = newStore();
   const openClaw = { installed: true, enabled: true, ready: false };
-  const row = { runtime: 'codex', instanceId: 'i', sessions: 2, path: '/x' } as RuntimeRow;
+  const row = { runtime: 'codex', instanceId: 'i', sessions: 2, path: '/x' } as ObservedRuntime;
   const first = agents.record(statePath, device, [row], openClaw);
   expect(first).toHaveLength(2);
   expect(first.find(({ runtime }) => runtime === 'openclaw')).toMatchObject({

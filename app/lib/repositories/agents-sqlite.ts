@@ -5,7 +5,7 @@ import { hash, pick } from '../domain/facts.js';
 import { advance, domainDB, get, put, readDomain, rows, statement, transaction } from './storage/index.js';
 
 /** What is known of an installed agent runtime. Further members are ignored. */
-export interface RuntimeRow extends Partial<
+export interface ObservedRuntime extends Partial<
   Pick<AgentFields, 'profile' | 'enabled' | 'installed' | 'ready' | 'sessions' | 'issue' | 'version'>
 > {
   runtime: Runtime;
@@ -51,21 +51,21 @@ const rowMembers = [
   'sessions',
   'issue',
   'version',
-] as const satisfies (keyof RuntimeRow)[];
+] as const satisfies (keyof ObservedRuntime)[];
 
 function recordAgents(
   statePath: string,
   device: string,
-  runtimes: readonly RuntimeRow[] = [],
+  runtimes: readonly ObservedRuntime[] = [],
   openClaw: OpenClawStatus | null = null,
 ): Stored<'agents'>[] {
-  const observed: RuntimeRow[] = [...runtimes];
+  const observed: ObservedRuntime[] = [...runtimes];
   if (openClaw) observed.push({ ...openClaw, runtime: 'openclaw', instanceId: 'default' });
   return domainDB(statePath, 'agents', (db) => {
     saveAll(db, device, observed, (row) => {
       const agent_ref = row.runtime === 'openclaw' ? 'main' : row.instanceId;
       const agent = {
-        ...(pick(row, rowMembers) as RuntimeRow),
+        ...(pick(row, rowMembers) as ObservedRuntime),
         id: agentId(device, row.runtime, row.instanceId, agent_ref),
         agent_ref,
         identity_kind: 'instance_observation' as const,
