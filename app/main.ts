@@ -1,6 +1,7 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { applicationIdentifier } from './composition/build.js';
+import { scriptModeVariable } from './composition/environments.js';
 import { codeOf, Failure, systemCode } from './lib/contracts/failure.js';
 import { supportsVersion } from './lib/domain/version.js';
 import { readApplicationMetadata } from './lib/host/application-files.js';
@@ -25,7 +26,7 @@ const shell = createLinuxShell({
     resourcesFolder,
     unpackedFolder: applicationFolder,
     executable: process.env.APPIMAGE ?? process.execPath,
-    scriptModeVariable: 'TAVIRN_RUN_SCRIPT',
+    scriptModeVariable,
   },
   identifier: applicationIdentifier,
   helperFile: join(applicationFolder, 'dist/gjs/main.js'),

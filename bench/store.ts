@@ -1,4 +1,4 @@
-import { eventsRepository } from '../app/lib/repositories/events-sqlite.js';
+import { eventsRepository } from '../app/lib/repositories/events/events-sqlite.js';
 import { migrateDomains } from '../app/lib/repositories/storage/index.js';
 import { startIngestion } from '../test/support/store/ingestion.js';
 import { partition, sha256, writeCommit } from '../test/support/store/journal.js';

@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import type { ShellApp } from '../shell/shell.js';
 import type { ApplicationMetadata } from '../lib/host/application-files.js';
 import { internalFeatures, product } from '../lib/domain/product.js';
-import { serviceOrigin } from '../lib/domain/service-address.js';
+import { serviceOrigin } from '../lib/domain/account/service-address.js';
 import type { Surroundings } from './surroundings.js';
 
 /** Names the application to the system: its login item, desktop entries and notifications. */

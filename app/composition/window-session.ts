@@ -1,5 +1,5 @@
 import type { ProfileView } from '../lib/contracts/profile.js';
-import { partition } from '../lib/domain/service-address.js';
+import { partition } from '../lib/domain/account/service-address.js';
 import type { ShellWindow } from '../shell/shell.js';
 
 /** What the page itself keeps of an account goes with its sign-out; the lasting part only with a reset. */

@@ -1,6 +1,6 @@
-import type { ArtifactBindingStore } from '../lib/contracts/artifact-bindings.js';
+import type { ArtifactBindingStore } from '../lib/contracts/artifacts/artifact-bindings.js';
 import { Failure } from '../lib/contracts/failure.js';
-import type { ProjectRelationships } from '../lib/contracts/relationship-projection.js';
+import type { ProjectRelationships } from '../lib/contracts/artifacts/relationship-projection.js';
 import { nothing, nothingAsync, notYet } from './not-yet.js';
 
 /** Bindings of artifacts to conversations, relationships and the event query. */

@@ -5,7 +5,7 @@ import { createAccountService, type AccountServiceDeps } from '../../app/lib/app
 import { createTavirnClient } from '../../app/lib/clients/tavirn.js';
 import { request } from '../../app/lib/clients/transport.js';
 import type { ReservedOperation } from '../../app/lib/contracts/operations.js';
-import { serviceOrigin } from '../../app/lib/domain/service-address.js';
+import { serviceOrigin } from '../../app/lib/domain/account/service-address.js';
 import { createAccountFiles } from '../../app/lib/host/account/account-files.js';
 import { createSetupReset } from '../../app/lib/host/account/setup-reset.js';
 import { createSecureStorage } from '../../app/lib/host/secure-storage.js';

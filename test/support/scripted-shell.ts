@@ -81,7 +81,7 @@ export function createScriptedShell(options: ScriptedShellOptions) {
       resourcesFolder,
       unpackedFolder: applicationFolder,
       executable: process.execPath,
-      scriptModeVariable: 'TAVIRN_RUN_SCRIPT',
+      scriptModeVariable: 'DESKTOP_RUN_SCRIPT',
       name: '',
       dataFolder: options.dataFolder,
       ready: async () => {},

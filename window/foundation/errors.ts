@@ -1,4 +1,4 @@
-import { minimumOpenClawVersion } from '../../app/lib/domain/openclaw.js';
+import { minimumOpenClawVersion } from '../../app/lib/domain/openclaw/integration.js';
 import { errorMessages } from './errors/messages.js';
 import { fillPlaceholders } from './translation.js';
 

@@ -1,5 +1,5 @@
 import { Failure } from '../contracts/failure.js';
-import { apiPath } from '../domain/service-address.js';
+import { apiPath } from '../domain/account/service-address.js';
 import { requestText, type Fetcher } from '../infrastructure/http.js';
 
 /** One authenticated call: no data reads, data changes. The answer is the service's JSON as it came. */

@@ -1,4 +1,4 @@
-import type { Artifact, Provider } from '../domain/artifact-identity.js';
+import type { Artifact, Provider } from '../domain/artifacts/artifact-identity.js';
 import type { targetStatuses } from './v2.js';
 
 /** Whose records a store holds: every record names both. */

@@ -1,5 +1,5 @@
 import { Failure } from '../contracts/failure.js';
-import { verifyArtifactIdentity } from '../domain/artifact-identity.js';
+import { verifyArtifactIdentity } from '../domain/artifacts/artifact-identity.js';
 import { canonicalText, digest, str } from '../domain/facts.js';
 import { breach, type Declaration } from './declaration.js';
 import type { Scope } from './records.js';

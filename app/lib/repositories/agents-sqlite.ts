@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import type { ConversationIdentity } from '../contracts/relationship-snapshot.js';
+import type { ConversationIdentity } from '../contracts/artifacts/relationship-snapshot.js';
 import type { AgentFields, Runtime, Stored } from '../data-contracts/index.js';
 import { hash, pick } from '../domain/facts.js';
 import { advance, domainDB, get, put, readDomain, rows, statement, transaction } from './storage/index.js';

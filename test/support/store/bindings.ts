@@ -3,8 +3,8 @@ import type {
   ArtifactBinding,
   ArtifactBindingStore,
   ArtifactDeletion,
-} from '../../../app/lib/contracts/artifact-bindings.js';
-import { artifactIdentity } from '../../../app/lib/domain/artifact-identity.js';
+} from '../../../app/lib/contracts/artifacts/artifact-bindings.js';
+import { artifactIdentity } from '../../../app/lib/domain/artifacts/artifact-identity.js';
 import { hash } from '../../../app/lib/domain/facts.js';
 import { device } from './records.js';
 

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { eventsRepository } from '../../../app/lib/repositories/events-sqlite.js';
+import { eventsRepository } from '../../../app/lib/repositories/events/events-sqlite.js';
 import { relationsRepository } from './ingestion.js';
 import { device } from './records.js';
 

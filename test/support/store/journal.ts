@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import type { ArtifactBinding } from '../../../app/lib/contracts/artifact-bindings.js';
+import type { ArtifactBinding } from '../../../app/lib/contracts/artifacts/artifact-bindings.js';
 import { testBinding } from './bindings.js';
 
 /* Writes what the Bridge writes. */

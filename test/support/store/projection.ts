@@ -1,8 +1,8 @@
-import type { ArtifactBinding } from '../../../app/lib/contracts/artifact-bindings.js';
-import type { ProjectRelationships } from '../../../app/lib/contracts/relationship-projection.js';
-import type { RelationshipSnapshot } from '../../../app/lib/contracts/relationship-snapshot.js';
+import type { ArtifactBinding } from '../../../app/lib/contracts/artifacts/artifact-bindings.js';
+import type { ProjectRelationships } from '../../../app/lib/contracts/artifacts/relationship-projection.js';
+import type { RelationshipSnapshot } from '../../../app/lib/contracts/artifacts/relationship-snapshot.js';
 import type { TimelineFields } from '../../../app/lib/data-contracts/index.js';
-import { artifact } from '../../../app/lib/domain/artifact-identity.js';
+import { artifact } from '../../../app/lib/domain/artifacts/artifact-identity.js';
 import { hash } from '../../../app/lib/domain/facts.js';
 import { timelineEntry } from './records.js';
 

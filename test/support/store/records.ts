@@ -7,7 +7,7 @@ import type {
   RelationshipFields,
   TimelineFields,
 } from '../../../app/lib/data-contracts/index.js';
-import { artifactIdentity, type Provider } from '../../../app/lib/domain/artifact-identity.js';
+import { artifactIdentity, type Provider } from '../../../app/lib/domain/artifacts/artifact-identity.js';
 import { hash } from '../../../app/lib/domain/facts.js';
 
 /* Small valid records that refer to each other; a test names only what it is about. */

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
-import { runStartupMigrations } from '../../../app/lib/host/startup-migrations.js';
+import { runStartupMigrations } from '../../../app/lib/host/storage/startup-migrations.js';
 
 /* A start of the application that ends without warning just before one of its calls to the file system. */
 

@@ -1,4 +1,4 @@
-import { integrationReady, openClawFeatures } from '../../../app/lib/domain/openclaw.js';
+import { integrationReady, openClawFeatures } from '../../../app/lib/domain/openclaw/integration.js';
 import { errorText } from '../errors.js';
 import type { StatusView } from '../state.js';
 import type { Tone } from './receiving.js';

@@ -1,6 +1,6 @@
 import { Failure } from '../../contracts/failure.js';
 import type { TimerHandle, Timers } from '../../contracts/time.js';
-import type { AuthorizationListener } from '../../host/authorization-listener.js';
+import type { AuthorizationListener } from '../../host/account/authorization-listener.js';
 
 export interface AuthorizationAttempt {
   readonly listener: AuthorizationListener;

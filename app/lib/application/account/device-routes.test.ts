@@ -9,7 +9,7 @@ import type { ServiceCall } from '../../contracts/account.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import { accountBinding } from '../../domain/account/account-identity.js';
 import { accountFolder } from '../../domain/account/account-scope.js';
-import { createDeviceRouteStore } from '../../host/device-route-store.js';
+import { createDeviceRouteStore } from '../../host/account/device-route-store.js';
 import { createSecureStorage } from '../../host/secure-storage.js';
 import { createDeviceRoutes } from './device-routes.js';
 

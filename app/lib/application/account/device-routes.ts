@@ -1,7 +1,7 @@
 import type { AccountService, Capabilities, LoginSession, ServiceCall } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { ProfileView, UpdateProfile } from '../../contracts/profile.js';
-import type { BindRequest, DeviceRouteIdentity } from '../../host/device-route-store.js';
+import type { BindRequest, DeviceRouteIdentity } from '../../host/account/device-route-store.js';
 
 interface Dependencies {
   account: Pick<AccountService, 'epoch' | 'profile'>;

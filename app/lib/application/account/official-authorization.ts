@@ -6,7 +6,7 @@ import type {
   AuthorizationProof,
   CallbackRequest,
   CallbackResult,
-} from '../../host/authorization-listener.js';
+} from '../../host/account/authorization-listener.js';
 import { createAuthorizationAttempts, type AuthorizationAttempt } from './authorization-attempts.js';
 
 interface Dependencies {

@@ -2,7 +2,7 @@ import type { Shell } from '../../../shell/shell.js';
 import { systemTimers } from '../../contracts/time.js';
 import type { Now, Timers } from '../../contracts/time.js';
 import type { UpdateState } from '../../contracts/updates.js';
-import { releasedUpdater } from '../../host/updates.js';
+import { releasedUpdater } from '../../host/desktop/updates.js';
 import { startUpdateChecks } from './update-checks.js';
 import { createUpdateController } from './update-controller.js';
 import type { UpdateControllerDeps } from './update-controller.js';

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import type { ProfileView } from '../../contracts/profile.js';
 import type { AccountKey } from './account-identity.js';
-import { partition } from '../service-address.js';
+import { partition } from './service-address.js';
 
 export function accountFolder(root: string, { baseURL, spaceId, accountId }: AccountKey): string {
   return join(root, 'spaces', partition(baseURL, spaceId, accountId));

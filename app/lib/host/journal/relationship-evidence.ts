@@ -1,4 +1,4 @@
-import type { ObservedEvent, ReplyEvidence } from '../../contracts/relationship-projection.js';
+import type { ObservedEvent, ReplyEvidence } from '../../contracts/artifacts/relationship-projection.js';
 import { Failure } from '../../contracts/failure.js';
 import { manifestsFolder, readIfThere, receiptsFolder } from './journal-files.js';
 

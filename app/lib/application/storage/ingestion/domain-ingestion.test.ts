@@ -16,7 +16,7 @@ import {
 } from '../../../../../test/support/store/journal.js';
 import { device } from '../../../../../test/support/store/records.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
-import { eventsRepository } from '../../../repositories/events-sqlite.js';
+import { eventsRepository } from '../../../repositories/events/events-sqlite.js';
 
 function account(now?: () => number) {
   const statePath = join(temporaryFolder(), 'bridge.json.state');

@@ -1,6 +1,6 @@
-import type { ObservedEvent } from '../../../contracts/relationship-projection.js';
-import { inHistoryOrder, type HistoryRow } from '../../../repositories/event-history-sqlite.js';
-import type { EventsRepository } from '../../../repositories/events-sqlite.js';
+import type { ObservedEvent } from '../../../contracts/artifacts/relationship-projection.js';
+import { inHistoryOrder, type HistoryRow } from '../../../repositories/events/event-history-sqlite.js';
+import type { EventsRepository } from '../../../repositories/events/events-sqlite.js';
 
 /** By event id. */
 export type Histories = Map<string, HistoryRow[]>;

@@ -1,5 +1,5 @@
 import type { FormerBatch } from '../../../repositories/ingestion-reads.js';
-import type { HistoryRow } from '../../../repositories/event-history-sqlite.js';
+import type { HistoryRow } from '../../../repositories/events/event-history-sqlite.js';
 
 /** Groups of one name: events by binding, by former batch and so on. */
 function createGroups() {

@@ -10,7 +10,7 @@ import { readHistoryView } from '../../../host/journal/history-view.js';
 import { consumeFeed, feedFolder, historyFolder, readJournalFile } from '../../../host/journal/journal-files.js';
 import type { Pace } from '../../../host/journal/pace.js';
 import type { CheckpointCounts } from '../../../repositories/checkpoints-sqlite.js';
-import type { EventsRepository, SaveEvent } from '../../../repositories/events-sqlite.js';
+import type { EventsRepository, SaveEvent } from '../../../repositories/events/events-sqlite.js';
 import { checkpointPortion, dropCheckpoints } from '../../../repositories/ingestion-reads.js';
 import { createCheckpoints, type Checkpoints } from './checkpoints.js';
 import { sorted } from './sorted.js';

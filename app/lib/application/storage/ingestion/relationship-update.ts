@@ -1,6 +1,6 @@
 import { codeOf } from '../../../contracts/failure.js';
-import type { ObservedEvent } from '../../../contracts/relationship-projection.js';
-import type { RelationshipSnapshot } from '../../../contracts/relationship-snapshot.js';
+import type { ObservedEvent } from '../../../contracts/artifacts/relationship-projection.js';
+import type { RelationshipSnapshot } from '../../../contracts/artifacts/relationship-snapshot.js';
 import { eventBody, type EventBody, type Stored } from '../../../data-contracts/index.js';
 import { createFolderWatch } from '../../../host/journal/folders.js';
 import {
@@ -13,9 +13,9 @@ import { noticeKey, readNotificationEvent } from '../../../host/journal/notices.
 import type { Pace } from '../../../host/journal/pace.js';
 import { readRelationshipEvidence } from '../../../host/journal/relationship-evidence.js';
 import type { AgentsRepository } from '../../../repositories/agents-sqlite.js';
-import type { EventsRepository, SaveEvent } from '../../../repositories/events-sqlite.js';
+import type { EventsRepository, SaveEvent } from '../../../repositories/events/events-sqlite.js';
 import { formerBatchPortion } from '../../../repositories/ingestion-reads.js';
-import type { RelationsRepository } from '../../../repositories/relations-sqlite.js';
+import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
 import { createBindingChanges, type BindingsStore } from './binding-changes.js';
 import { enrichEvent } from './enrichment.js';
 import { createHistoryReader, groupsOf } from './histories.js';

@@ -1,8 +1,8 @@
-import type { ProjectionInput, ProjectRelationships } from '../../../contracts/relationship-projection.js';
-import type { RelationshipSnapshot } from '../../../contracts/relationship-snapshot.js';
+import type { ProjectionInput, ProjectRelationships } from '../../../contracts/artifacts/relationship-projection.js';
+import type { RelationshipSnapshot } from '../../../contracts/artifacts/relationship-snapshot.js';
 import { canonicalText } from '../../../domain/facts.js';
 import { relationsState } from '../../../repositories/ingestion-reads.js';
-import type { RelationsRepository } from '../../../repositories/relations-sqlite.js';
+import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
 import type { HistoryIndex } from './history-index.js';
 
 type Totals = Required<

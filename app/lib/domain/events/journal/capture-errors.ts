@@ -1,5 +1,5 @@
 import { codeOf } from '../../../contracts/failure.js';
-import { IdentityFailure, type IdentityField } from '../../artifact-identity.js';
+import { IdentityFailure, type IdentityField } from '../../artifacts/artifact-identity.js';
 
 const sourceCodes = new Set([
   'invalid_json',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { envelopeRecord, validateRecord } from '../../../data-contracts/index.js';
-import { artifactIdentity } from '../../artifact-identity.js';
+import { artifactIdentity } from '../../artifacts/artifact-identity.js';
 import { captureCode, sourceFailureCode } from './capture-errors.js';
 import { normalizeDomainEvent as normalize } from './event-normalization.js';
 

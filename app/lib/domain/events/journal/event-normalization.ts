@@ -8,7 +8,7 @@ import {
   type TargetStatus,
   type WorkContext,
 } from '../../../data-contracts/index.js';
-import { artifact, safeURL } from '../../artifact-identity.js';
+import { artifact, safeURL } from '../../artifacts/artifact-identity.js';
 import { eventPresentation, recordedEventTitle } from '../event-presentation.js';
 import { hash, pick, seconds, str } from '../../facts.js';
 

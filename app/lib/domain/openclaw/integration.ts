@@ -1,0 +1,46 @@
+import { Failure } from '../../contracts/failure.js';
+
+/** The oldest OpenClaw that the plugin works with. */
+export const minimumOpenClawVersion = '2026.3.7';
+
+/** The oldest that knows the configuration key `allowConversationAccess`. */
+const conversationPolicyVersion = '2026.4.24';
+
+export interface OpenClawFeatures {
+  version: string;
+  conversationPolicy: boolean;
+}
+
+export function openClawFeatures(text: unknown): OpenClawFeatures {
+  const found = /\b(20\d\d)\.(\d{1,2})\.(\d+)(-[\w.-]+)?/.exec(String(text));
+  const [version = '', year, month, patch, suffix = ''] = found ?? [];
+  if (!found || Number(month) < 1 || Number(month) > 12) throw new Failure('openclaw_version_unknown');
+  const numbers = [Number(year), Number(month), Number(patch)];
+  const isAtLeast = (required: string) => {
+    const wanted = required.split('.').map(Number);
+    const differing = numbers.findIndex((number, index) => number !== wanted[index]);
+    // A pre-release of the required version comes before it.
+    return differing < 0 ? !suffix : numbers[differing]! > wanted[differing]!;
+  };
+  if (!isAtLeast(minimumOpenClawVersion)) throw new Failure('openclaw_version_unsupported');
+  return { version, conversationPolicy: isAtLeast(conversationPolicyVersion) };
+}
+
+/** Whether the OpenClaw integration can take work. */
+export function integrationReady(status: {
+  agent?: string;
+  openClawPaused?: boolean;
+  integration?: Readonly<Record<string, unknown>>;
+}): boolean {
+  const record = status.integration ?? {};
+  return (
+    !status.openClawPaused &&
+    Boolean(status.agent && record.installed) &&
+    !record.connectionRemoved &&
+    Number(record.version) >= 2 &&
+    record.enabled === true &&
+    !record.reloadRequired &&
+    !record.activationPending &&
+    !record.error
+  );
+}

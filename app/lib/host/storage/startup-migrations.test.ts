@@ -1,0 +1,117 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { bundle, ended, start } from '../../../../test/support/store/run.js';
+import { temporaryFolder } from '../../../../test/support/temporary.js';
+import { runStartupMigrations } from './startup-migrations.js';
+
+const account = `spaces/${'a'.repeat(64)}`;
+const state = `${account}/bridge.json.state`;
+const old = { links: {}, results: { 'task-1': { action: 'ack', updated: 5 } } };
+
+function dataFolder(files: Record<string, unknown>): string {
+  const root = temporaryFolder();
+  for (const [name, value] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, name)), { recursive: true });
+    writeFileSync(join(root, name), typeof value === 'string' ? value : JSON.stringify(value));
+  }
+  return root;
+}
+
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
+const read = (root: string, file: string) => JSON.parse(readFileSync(join(root, file), 'utf8'));
+const run = (root: string, applicationVersion = '1.0.0', migrateAccounts = () => {}) =>
+  runStartupMigrations(root, { applicationVersion, migrateAccounts });
+
+test('a state file is brought forward once, with a copy of what it was', async () => {
+  const root = dataFolder({ [state]: old, 'preferences.json': '{', [`${account}/recovery/x.json`]: '{' });
+  await expect(run(root)).resolves.toEqual({ ready: true, migrated: 1 });
+  expect(read(root, state)).toEqual({ ...old, version: 1 });
+  const [folder] = readdirSync(join(root, '.upgrade')).filter((name) => name.length === 36);
+  expect(read(root, `.upgrade/${folder}/0.backup`)).toEqual(old);
+  expect(readdirSync(join(root, '.upgrade')).sort()).toEqual([folder, 'schema.json'].sort());
+
+  // The same version doesn't look again; another one does. The stores are checked each time.
+  let checks = 0;
+  writeFileSync(join(root, state), '{');
+  await expect(run(root, '1.0.0', () => void checks++)).resolves.toEqual({ ready: true, migrated: 0 });
+  await expect(run(root, '1.0.1', () => void checks++)).rejects.toThrow(SyntaxError);
+  expect(checks).toBe(2);
+});
+
+test.each<[string, Record<string, unknown>, string]>([
+  ['a newer profile', { 'service.json': { version: 3 } }, 'storage_version_unsupported'],
+  ['newer state', { [state]: { ...old, version: 2 } }, 'storage_version_unsupported'],
+  ['a batch queue without its version', { [`${state}.batches/p/state.json`]: {} }, 'storage_version_unsupported'],
+  ['an unknown result', { [state]: { ...old, results: { x: { action: 'run' } } } }, 'invalid_execution_storage'],
+  [
+    'an unknown domain',
+    { '.upgrade/schema.json': { version: 1, domains: { toString: 1 } } },
+    'storage_version_unsupported',
+  ],
+  ['a lock of nobody', { '.upgrade/lock.json': { pid: 0 } }, 'storage_migration_invalid'],
+  ['a lock of a living process', { '.upgrade/lock.json': { pid: process.ppid } }, 'storage_migration_busy'],
+])('%s stops the start and stays as it is', async (_name, files, code) => {
+  const root = dataFolder(files);
+  await expect(run(root)).rejects.toThrow(code);
+  for (const [file, value] of Object.entries(files)) expect(read(root, file)).toEqual(value);
+});
+
+test('a lock left with our own process id is taken over', async () => {
+  const root = dataFolder({ '.upgrade/lock.json': { pid: process.pid } });
+  await expect(run(root)).resolves.toEqual({ ready: true, migrated: 0 });
+  expect(existsSync(join(root, '.upgrade/lock.json'))).toBe(false);
+});
+
+test('a link below the accounts stops the start, except in place of a folder that is passed over', async () => {
+  const root = dataFolder({ [state]: old });
+  symlinkSync('/', join(root, `${state}.history`));
+  await expect(run(root)).resolves.toEqual({ ready: true, migrated: 1 });
+  symlinkSync('/', join(root, account, 'elsewhere'));
+  await expect(run(root, '1.0.1')).rejects.toThrow('migration_symbolic_link');
+});
+
+test('killed at any moment, the next start finishes', { timeout: 60_000 }, async () => {
+  const notifications = `${account}/bridge.json.notifications`;
+  const original = dataFolder({ [state]: old, [notifications]: old });
+  const copyOf = () => {
+    const root = temporaryFolder();
+    cpSync(original, root, { recursive: true });
+    return root;
+  };
+  const script = await bundle('startup.ts', temporaryFolder());
+  const { output } = await ended(start(script, { root: copyOf() }));
+  const calls = Number(/calls (\d+)/.exec(output)![1]);
+
+  const kill = async (dieAtCall: number) => {
+    const root = copyOf();
+    expect((await ended(start(script, { root, dieAtCall }))).killed).toBe(true);
+    await run(root);
+    for (const file of [state, notifications]) expect(read(root, file), `${dieAtCall}`).toEqual({ ...old, version: 1 });
+    expect(readdirSync(join(root, '.upgrade'))).not.toContain('transaction.json');
+    await expect(run(root)).resolves.toEqual({ ready: true, migrated: 0 });
+  };
+  for (let first = 1; first <= calls; first += 4) {
+    await Promise.all([first, first + 1, first + 2, first + 3].filter((call) => call <= calls).map(kill));
+  }
+});
+
+test('a planned migration goes on from what was written, but not over what somebody else changed', async () => {
+  const id = randomUUID();
+  const [before, after] = [old, { ...old, version: 1 }].map((value) => JSON.stringify(value)) as [string, string];
+  const file = { file: state, step: 'execution-v0-v1', before: sha256(before), after: sha256(after) };
+  const interrupted = (found: string) =>
+    dataFolder({
+      [state]: found,
+      '.upgrade/transaction.json': { version: 1, id, files: [file] },
+      [`.upgrade/${id}/0.next`]: after,
+    });
+  const root = interrupted(before);
+  await expect(run(root)).resolves.toEqual({ ready: true, migrated: 1 });
+  expect(readFileSync(join(root, state), 'utf8')).toBe(after);
+
+  const changed = interrupted('{}');
+  await expect(run(changed)).rejects.toThrow('storage_changed_during_migration');
+  expect(read(changed, state)).toEqual({});
+});

@@ -1,0 +1,145 @@
+import type { ArtifactBindingStore } from '../../contracts/artifacts/artifact-bindings.js';
+import { Failure } from '../../contracts/failure.js';
+import type { Coverage, DeliveryTarget, Stored } from '../../data-contracts/index.js';
+import { attemptsOf, inHistoryOrder, processHistoryRows, type ProcessRow } from '../events/event-history-sqlite.js';
+import { entriesOf, relationshipsOf } from '../queries.js';
+import { domainDB, get, meta, statement, withDomainStorage } from '../storage/index.js';
+
+type Target = Pick<
+  DeliveryTarget,
+  | 'id'
+  | 'status'
+  | 'source_status'
+  | 'batch_id'
+  | 'received_at'
+  | 'updated_at'
+  | 'observed_at'
+  | 'execution_started_at'
+  | 'duration_ms'
+  | 'exit_code'
+  | 'wait_reason'
+  | 'skip_reason'
+  | 'failure_cause'
+  | 'last_error'
+> & { binding_id?: string; attempts?: number; changed?: boolean };
+
+/** One recorded step of the deliveries to a conversation. */
+export interface DiagnosticObservation extends Pick<
+  ProcessRow,
+  'id' | 'source_commit_id' | 'occurrence_kind' | 'recorded_at' | 'sequence'
+> {
+  event_id: string;
+  source_event_id?: string;
+  provider?: string;
+  targets: Target[];
+}
+
+export interface TimelineDiagnostics {
+  revision: number;
+  coverage?: Coverage;
+  relationships: Stored<'relationships'>[];
+  artifacts: (Stored<'artifacts'> | null)[];
+  entries: Stored<'timeline_entries'>[];
+  conversation: Stored<'conversations'>;
+  observations: DiagnosticObservation[];
+}
+
+/** The data of one conversation's exported timeline. It never shows deliveries to other conversations. */
+export function createTimelineDiagnostics({ deletedBindingIDs }: Pick<ArtifactBindingStore, 'deletedBindingIDs'>) {
+  return { readTimelineDiagnostics, assertTimelineSnapshot };
+
+  function readTimelineDiagnostics(statePath: string, device: string, conversationId: string): TimelineDiagnostics {
+    return withDomainStorage(statePath, () => {
+      const relations = domainDB(statePath, 'relations', (db) => {
+        const deleted = JSON.stringify([...deletedBindingIDs(statePath, device)]);
+        const relationships = relationshipsOf(db, device, deleted, conversationId);
+        if (relationships.length === 0) throw new Failure('relationship_not_found');
+        const { revision, coverage } = meta(db, device);
+        return {
+          ...{ revision, coverage, relationships },
+          artifacts: [...new Set(relationships.map((row) => row.artifact_id))].map((id) =>
+            get(db, 'artifacts', device, id),
+          ),
+          entries: entriesOf(db, device, deleted, conversationId),
+        };
+      });
+      const conversation = domainDB(statePath, 'agents', (db) => get(db, 'conversations', device, conversationId));
+      if (!conversation) throw new Failure('domain_reference_missing');
+      return { ...relations, conversation, observations: observationsOf(statePath, device, relations.entries) };
+    });
+  }
+
+  /** Fails when something that was exported is gone. Other changes don't spoil an export. */
+  function assertTimelineSnapshot(statePath: string, device: string, snapshot: TimelineDiagnostics): void {
+    withDomainStorage(statePath, () => {
+      const deleted = deletedBindingIDs(statePath, device);
+      const current =
+        !snapshot.relationships.some(({ id }) => deleted.has(id)) &&
+        domainDB(statePath, 'relations', (db) => {
+          if (meta(db, device).revision === snapshot.revision) return true;
+          const ids = snapshot.entries.map(({ id }) => id);
+          const stored = `SELECT count(*) AS count FROM timeline_entries
+            WHERE device = ? AND id IN (SELECT value FROM json_each(?))`;
+          const row = statement<string[], { count: number }>(db, stored).get(device, JSON.stringify(ids))!;
+          return row.count === ids.length;
+        });
+      if (!current) throw new Failure('relationship_snapshot_expired');
+    });
+  }
+}
+
+function observationsOf(
+  statePath: string,
+  device: string,
+  entries: Stored<'timeline_entries'>[],
+): DiagnosticObservation[] {
+  /** By event: the relationship of each of its targets. */
+  const events = new Map<string, Map<string, string>>();
+  for (const { event_id, source, relationship_id } of entries) {
+    if (!event_id || source.module !== 'history') continue;
+    const targets = events.get(event_id) ?? new Map<string, string>();
+    events.set(event_id, targets.set(source.id, relationship_id));
+  }
+  return domainDB(statePath, 'events', (db) =>
+    [...events].flatMap(([event_id, relationships]) =>
+      processHistoryRows(db, device, event_id, true).flatMap((row): DiagnosticObservation[] => {
+        const targets = row.event.targets.filter(({ id, target_type, relationship }) => {
+          const own = relationships.get(id);
+          const binding = relationship?.binding_id;
+          return target_type === 'openclaw' && own !== undefined && (!binding || binding === own);
+        });
+        if (targets.length === 0) return [];
+        const { id, source_commit_id, occurrence_kind, recorded_at, sequence } = row;
+        const { source_event_id, provider } = row.event;
+        return [
+          {
+            ...{ id, event_id, source_event_id, provider, source_commit_id, occurrence_kind, recorded_at, sequence },
+            targets: targets.map((target) => stepOf(row, target)),
+          },
+        ];
+      }),
+    ),
+  ).sort(inHistoryOrder);
+}
+
+function stepOf(row: ProcessRow, target: DeliveryTarget): Target {
+  return {
+    id: target.id,
+    status: target.status,
+    attempts: attemptsOf(row.attempts, target.id),
+    changed: row.changed_targets?.includes(target.id),
+    source_status: target.source_status,
+    binding_id: target.relationship?.binding_id,
+    batch_id: target.batch_id,
+    received_at: target.received_at,
+    updated_at: target.updated_at,
+    observed_at: target.observed_at,
+    execution_started_at: target.execution_started_at,
+    duration_ms: target.duration_ms,
+    exit_code: target.exit_code,
+    wait_reason: target.wait_reason,
+    skip_reason: target.skip_reason,
+    failure_cause: target.failure_cause,
+    last_error: target.last_error,
+  };
+}
