@@ -1,7 +1,5 @@
-import type { ArtifactBindingStore } from '../lib/contracts/artifacts/artifact-bindings.js';
-import { Failure } from '../lib/contracts/failure.js';
 import type { ProjectRelationships } from '../lib/contracts/artifacts/relationship-projection.js';
-import { nothing, nothingAsync, notYet } from './not-yet.js';
+import { nothingAsync, notYet } from './not-yet.js';
 
 /** Bindings of artifacts to conversations, relationships and the event query. */
 
@@ -13,14 +11,6 @@ export const recoverRelationshipDeletions = nothingAsync;
 export const syncArtifactDeletions = nothingAsync;
 
 /** Nothing is bound, so nothing relates. */
-export const artifactBindings: ArtifactBindingStore = {
-  listManagedArtifactBindings: () => [],
-  listArtifactDeletions: () => [],
-  beginArtifactDeletion: notFound,
-  beginArtifactDeletions: (_statePath, _device, bindings) => bindings.map(notFound),
-  finishArtifactDeletion: nothing,
-  deletedBindingIDs: () => new Set(),
-};
 export const projectRelationships: ProjectRelationships = ({ observedAt = Date.now() }) => ({
   schema_version: 1,
   observed_at: observedAt,
@@ -37,7 +27,3 @@ export const projectRelationships: ProjectRelationships = ({ observedAt = Date.n
     content_changes: 'not_collected',
   },
 });
-
-function notFound(): never {
-  throw new Failure('relationship_not_found');
-}

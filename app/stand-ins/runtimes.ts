@@ -9,7 +9,7 @@ export const createAgentAccess = () => ({
   binary: '',
   select: nothing as (path: string) => void,
 });
-export const createNativeUpdateChecks = () => ({ probe: nothing, snapshot: () => ({}) });
+export const createNativeUpdateChecks = () => ({ probe: nothing, snapshot: (..._args: unknown[]) => ({}) });
 export const createConnectionCheck = () => ({ clear: nothing });
 export const createAgentConnections = () => ({ clearTests: nothing });
 export const configureRuntime = notYet;

@@ -33,6 +33,8 @@ export interface OperationCoordinator {
     task: (lease: OperationLease) => Promise<Result> | Result,
   ): Promise<Result>;
   drain(options?: { exclude?: OperationLease; callbacksOnly?: boolean }): Promise<void>;
+  /** Resolves when the next lease is released. */
+  released(): Promise<void>;
   closeAdmission(reason: string, options?: { owner?: OperationLease }): () => void;
   allowTrustedCallbacks<Result>(task: () => Promise<Result>, options?: { exclude?: OperationLease }): Promise<Result>;
   assertTrustedCallback(lease: unknown): string;
@@ -56,3 +58,9 @@ export interface OperationLifecycle {
   reserve(name: string, options?: AcquireOptions): ReservedOperation;
   drainReceiver(owner: OperationLease): Promise<void>;
 }
+
+/** Runs an agent's call under a lease of that name, after the calls before it. */
+export type WithPluginCallback = <Result>(
+  name: string,
+  task: (lease: OperationLease) => Promise<Result> | Result,
+) => Promise<Result>;

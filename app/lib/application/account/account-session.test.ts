@@ -296,8 +296,8 @@ describe('signing out', () => {
   });
 
   test.each([
-    ['before the fence', 'drainRules', 'as it was'],
-    ['behind the fence', 'resetNotifications', 'reset'],
+    ['before the fence', 'drain', 'as it was'],
+    ['behind the fence', 'reset', 'reset'],
   ] as const)('with a reset that stops %s leaves the account %s', async (_, step, expected) => {
     const { root, vault, account } = await signedIn();
     await account.update((profile) => ({ ...profile, feishu }));

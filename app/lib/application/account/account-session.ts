@@ -32,12 +32,14 @@ export interface AccountServiceDeps {
     quitting(): boolean;
     cancelAuthorization(): void;
     startAuthorization(): void;
-    resetCapabilities(): void;
-    drainRules(): Promise<unknown>;
+    /** Another login is about to be verified. */
+    connecting(): void;
+    /** Waits for what other services write for the account. */
+    drain(): Promise<unknown>;
     loaded(profile: ProfileView | null): void;
     connected(profile: ProfileView): void;
-    resetAgent(): void;
-    resetNotifications(owner: ProfileView): Promise<unknown> | void;
+    /** The set-up of this account begins anew. */
+    reset(owner: ProfileView): Promise<unknown> | void;
     cleared(): void;
     invalidated(): void;
   };
@@ -149,7 +151,7 @@ export function createAccountService(deps: AccountServiceDeps): AccountService {
       if (mode !== 'official') lifecycle.cancelAuthorization();
       if (readError) throw new Failure(readError);
       await release.prepare();
-      lifecycle.resetCapabilities();
+      lifecycle.connecting();
 
       const login = { baseURL: checkedOrigin(baseURL, mode), key: checkedKey(key) };
       const capabilities = checkedCapabilities(await client.capabilities(login));
@@ -312,13 +314,12 @@ export function createAccountService(deps: AccountServiceDeps): AccountService {
   /** Writes the reset profile first: after a crash the next start has the account with a reset setup. */
   async function resetSetup({ key, mode }: Profile): Promise<void> {
     const before = currentView()!;
-    await lifecycle.drainRules();
+    await lifecycle.drain();
     const reset = { ...freshConnection(before), key, mode };
     await files.persist(reset);
     profile = { ...reset };
     await files.retained.remember(reset, { credentials: false });
-    lifecycle.resetAgent();
-    await lifecycle.resetNotifications(before);
+    await lifecycle.reset(before);
     await files.reset(before);
   }
 

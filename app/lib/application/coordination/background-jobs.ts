@@ -52,8 +52,8 @@ export interface BackgroundJobsDeps {
   guards: BackgroundGuards;
   statusProbes: { refresh(): unknown };
   accountOverview: { refresh(): unknown };
-  /** Absent until the application has started, and without background checks in most builds. */
-  updates(): { checkInBackground?(): void } | null | undefined;
+  /** Of the application. Most builds don't check by themselves. */
+  checkForUpdates(): void;
   log: { prune(): unknown };
   dataMaintenance: { capture(): unknown; cleanupRoutes(): unknown };
   receiveDeviceNotifications(context: JobContext): unknown;
@@ -80,7 +80,7 @@ export function backgroundJobs(deps: BackgroundJobsDeps) {
       immediate: true,
       run: when(guards.canReadAccount, () => deps.accountOverview.refresh()),
     },
-    updates: { interval: minute, run: () => deps.updates()?.checkInBackground?.() },
+    updates: { interval: minute, run: () => deps.checkForUpdates() },
     logCleanup: { interval: 60 * minute, run: () => deps.log.prune() },
     facts: { interval: 3 * second, immediate: true, run: () => dataMaintenance.capture() },
     deviceNotifications: {

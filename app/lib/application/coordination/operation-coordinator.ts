@@ -139,6 +139,7 @@ export function createOperationCoordinator({
         finishDrains();
       });
     },
+    released: () => new Promise<void>((resolve) => drains.add({ finished: () => true, resolve })),
     closeAdmission(_reason, { owner } = {}) {
       if (closure && !find(owner)) throw refused();
       const mine = (closure ??= { holders: 0 });

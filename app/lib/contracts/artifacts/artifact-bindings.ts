@@ -1,7 +1,13 @@
+import type { OriginalSender } from '../../../integrations/openclaw/sender.mjs';
 import type { Artifact, WorkContext } from '../../data-contracts/index.js';
 
 /** An identity that the hosted service shares, with what people see of it. */
-export type ArtifactObject = Omit<Artifact, 'id'> & { identity_version: 1; externalId: string };
+export type ArtifactObject = Omit<Artifact, 'id'> & {
+  identity_version: 1;
+  externalId: string;
+  /** The place inside a document that its address names. */
+  location?: Record<string, string>;
+};
 
 /** The binding of one artifact to the agent conversation that created it. */
 export interface ArtifactBinding {
@@ -13,8 +19,12 @@ export interface ArtifactBinding {
   object: ArtifactObject;
   /** Who owns the document, where a platform tells tenants apart. */
   tenant_key?: string;
-  /** Who spoke to the agent when it made the artifact, as the agent's host says. */
-  original_sender?: Record<string, unknown>;
+  /** Found with this computer's own credentials, not by the hosted service. */
+  locally_verified?: boolean;
+  /** Where notes are read from here: those since this time. */
+  bound_at?: number;
+  /** Who spoke to the agent when it made the artifact, as the agent's host says. Null: the host didn't know. */
+  original_sender?: OriginalSender | null;
   origin: {
     /** The binding id: 32 hexadecimal digits. */
     id: string;
@@ -23,14 +33,23 @@ export interface ArtifactBinding {
     /** Signed with the device's route key. Repeated requests send the same one. */
     proof?: string;
     binding_version?: 1;
-    locally_verified?: boolean;
-    bound_at?: number;
     created_at?: number;
     updated_at?: number;
     verified_at?: number;
     disable_requested_at?: number;
     disabled_at?: number;
   };
+}
+
+/** What the hosted service hears when a binding is made, ended or asked about. */
+export interface BindingRequest {
+  version: 1;
+  binding_id: string;
+  object: Partial<ArtifactObject>;
+  proof?: string;
+  url?: string;
+  tenant_key?: string;
+  locally_verified: boolean;
 }
 
 /** What is left to do for a binding that the user deleted. */

@@ -1,0 +1,346 @@
+import { randomBytes } from 'node:crypto';
+import { hostname } from 'node:os';
+import { createAccountContexts } from '../lib/application/account/account-context.js';
+import { createAccountOverview } from '../lib/application/account/account-overview.js';
+import { createAccountService } from '../lib/application/account/account-session.js';
+import { createDeviceRoutes } from '../lib/application/account/device-routes.js';
+import { createOfficialAuthorization } from '../lib/application/account/official-authorization.js';
+import { createMaintenanceReactions, createServiceMonitor } from '../lib/application/account/service-monitor.js';
+import { createPreferencesService, type PreferencesService } from '../lib/application/preferences.js';
+import { createAccountAvatar } from '../lib/clients/account-avatar.js';
+import { createDeviceStateClient } from '../lib/clients/device-state.js';
+import { createOfficialAuthorizationClient, createServiceMaintenanceClient } from '../lib/clients/official.js';
+import { createTavirnClient } from '../lib/clients/tavirn.js';
+import type { AccountService, ServiceCall } from '../lib/contracts/account.js';
+import type { DesktopStatus } from '../lib/contracts/desktop-status.js';
+import { codeOf, Failure } from '../lib/contracts/failure.js';
+import type { OperationLifecycle } from '../lib/contracts/operations.js';
+import type { DisplayLocale, ProfileView } from '../lib/contracts/profile.js';
+import { accountBinding } from '../lib/domain/account/account-identity.js';
+import { partition } from '../lib/domain/account/service-address.js';
+import { createAccountFiles } from '../lib/host/account/account-files.js';
+import { authorizationProof, createAuthorizationListener } from '../lib/host/account/authorization-listener.js';
+import { createDeviceRouteStore } from '../lib/host/account/device-route-store.js';
+import { setLoginItem } from '../lib/host/desktop/login-item.js';
+import { createPreferencesStorage } from '../lib/host/preferences-file.js';
+import type { RequestHandlers } from '../bridge/registry.js';
+import { applicationIdentifier } from './build.js';
+import type { Ground } from './ground.js';
+import { createServiceRequest } from './service-request.js';
+
+interface Needs {
+  ground: Ground;
+  // Built later.
+  storage: { readonly blocked: boolean; resetLocalFiles(owner: ProfileView): Promise<void> };
+  reception: {
+    readonly capabilities: Record<string, unknown> | null;
+    stop(remember: boolean): Promise<unknown>;
+    syncReminderLocale(value: DisplayLocale, guard: () => void): Promise<void>;
+  };
+  router: { api: ServiceCall };
+  coordination: {
+    lifecycle: OperationLifecycle & { resumeWork(): void };
+    currentStatus(): DesktopStatus;
+    refresh(options?: { updates: boolean }): Promise<unknown>;
+    trigger(job: string): Promise<void>;
+  };
+  desktop: {
+    updateTray(): void;
+    showWindow(): void;
+    relaunch(): void;
+    clearWindowSession(owner: ProfileView | null): Promise<void>;
+    readonly canReturnFromBrowser: boolean;
+  };
+}
+
+/** What a part does when the account changes. Each step goes through all parts, in the order in which they were built. */
+export interface AccountFollower {
+  /** Another account, or the same with another key, is about to be verified. */
+  connecting?(): void;
+  /** The stored account was read, if there is one. */
+  loaded?(owner: ProfileView | null): void;
+  connected?(owner: ProfileView): void;
+  /** The set-up of this account begins anew. */
+  reset?(owner: ProfileView): Promise<unknown> | void;
+  /** The user has signed out. */
+  cleared?(): void;
+  /** The service has rejected the key. */
+  invalidated?(): void;
+  /** Waits for what the part is writing for the account. */
+  drain?(): Promise<unknown>;
+}
+
+/** The account, its service and its language. */
+export function composeAccounts({ ground, storage, reception, router, coordination, desktop }: Needs) {
+  const { shell, app, build, places, operations, secureStorage, platform, log, publish, leaving } = ground;
+  const followers: AccountFollower[] = [];
+  const busy = () => new Failure('connection_operation_in_progress');
+
+  // The official service and its maintenance.
+  const officialService = () => !account.profile || account.profile.baseURL === build.officialURL;
+  const maintenanceActive = () => officialService() && maintenance.state().phase === 'maintenance';
+  const maintenanceReactions = createMaintenanceReactions({
+    cacheFile: places.statusFile,
+    active: maintenanceActive,
+    cancelAuthorization: () => officialLogin.cancel(),
+    stopReceiver: () => reception.stop(false),
+    updateTray: () => desktop.updateTray(),
+    receiverChanged: () => publish('receiver.changed'),
+    ended: () => void coordination.trigger('status'),
+    log,
+  });
+  const maintenance = createServiceMonitor({
+    read: createServiceMaintenanceClient({ origin: build.officialURL }).read,
+    changed: maintenanceReactions.changed,
+  });
+  const request = createServiceRequest(build.officialURL, maintenance);
+
+  // The account itself.
+  const avatar = createAccountAvatar({ fetcher: shell.fetch });
+  const files = createAccountFiles({
+    root: places.root,
+    secureStorage,
+    reset: (owner) => storage.resetLocalFiles(owner),
+    log,
+    platform,
+  });
+  const deviceState = createDeviceStateClient({ request });
+  const changed = () => {
+    desktop.updateTray();
+    publish('authorization.changed');
+  };
+  const drain = async () => {
+    for (const follower of followers) await follower.drain?.();
+  };
+  const account: AccountService = createAccountService({
+    files,
+    newDeviceId: () => randomBytes(16).toString('hex'),
+    allowSelf: build.showServiceConfiguration,
+    localQA: build.localQA,
+    log,
+    client: {
+      validateOrigin: build.validateOrigin,
+      capabilities: ({ baseURL, key, deviceId }) => request(baseURL, key, '/api/v1/capabilities', undefined, deviceId),
+      summary: ({ baseURL, key }) => request(baseURL, key, '/api/v1/account'),
+      pauseDevice: (owner) => deviceState.pause(reception.capabilities, owner),
+    },
+    lifecycle: {
+      reserve(kind) {
+        if (kind !== 'connect' && officialLogin.starting) throw busy();
+        // The connect that ends a sign-in passes the admission that another drain has closed.
+        const continuation = kind === 'connect' && Boolean(officialLogin.current?.completing);
+        return coordination.lifecycle.reserve(`account-${kind}`, { continuation });
+      },
+      allowTrustedCallback: () => operations.drainingCallbacks,
+      assertRecoverable() {
+        const working = operations.connectionBusy || operations.activeRegistrations > 0;
+        if (working || account.clearing || officialLogin.starting) throw busy();
+      },
+      storageBlocked: () => storage.blocked,
+      quitting: leaving,
+      cancelAuthorization: () => officialLogin.cancel(),
+      startAuthorization: () => coordination.lifecycle.resumeWork(),
+      connecting: () => followers.forEach((follower) => follower.connecting?.()),
+      drain,
+      loaded: (owner) => followers.forEach((follower) => follower.loaded?.(owner)),
+      // The scheduler starts with the release of the account's lease: beside it, the first jobs would find no room.
+      connected(owner) {
+        routes.reset();
+        followers.forEach((follower) => follower.connected?.(owner));
+      },
+      async reset(owner) {
+        for (const follower of followers) await follower.reset?.(owner);
+      },
+      cleared() {
+        officialLogin.clearError();
+        followers.forEach((follower) => follower.cleared?.());
+      },
+      invalidated() {
+        followers.forEach((follower) => follower.invalidated?.());
+        changed();
+        reception.stop(false).catch((error: unknown) => void log('runtime', codeOf(error), { error: codeOf(error) }));
+      },
+    },
+    presentation: {
+      changed,
+      clearAvatar: () => avatar.set(''),
+      clearSession: (owner, reset) => desktop.clearWindowSession(reset ? owner : null),
+      async status() {
+        await coordination.refresh({ updates: false });
+        return coordination.currentStatus();
+      },
+      restart: () => desktop.relaunch(),
+    },
+  });
+  const { session } = account;
+  const contexts = createAccountContexts({
+    requireAccount: account.require,
+    epoch: () => account.epoch,
+    revision: () => session.state.revision,
+    signal: () => account.signal,
+    isCurrent: session.isCurrent,
+  });
+  const { request: authenticatedRequest } = createTavirnClient({
+    session,
+    epoch: () => account.epoch,
+    assertAvailable() {
+      if (storage.blocked) throw new Failure('storage_migration_failed');
+      if (account.clearing) throw busy();
+      if (account.error) throw new Failure(account.error);
+    },
+    send: request,
+  });
+
+  // How it shows itself.
+  const preferences: PreferencesService = createPreferencesService({
+    account,
+    storage: createPreferencesStorage(places.preferencesFile),
+    system: {
+      languages: () => app.preferredLanguages(),
+      setLogin: (enabled) => setLoginItem(app, enabled, { ...ground.surroundings, identifier: applicationIdentifier }),
+    },
+    manageLoginItem: build.manageLoginItem,
+    blocked: leaving,
+    storageBlocked: () => storage.blocked,
+    updateProfile: account.update,
+    syncLocale: (...change) => reception.syncReminderLocale(...change),
+    api: (endpoint, data) => router.api(endpoint, data),
+    updateTray: () => desktop.updateTray(),
+    log,
+    changed: () => publish('preferences.changed'),
+  });
+  const overview = createAccountOverview({
+    account,
+    loginSession: session,
+    api: (...call) => router.api(...call),
+    preferences,
+    avatar,
+  });
+
+  // This computer as the service knows it, and the sign-in that proves it.
+  const routeStore = createDeviceRouteStore({ root: places.root, secureStorage, log });
+  const routes = createDeviceRoutes({
+    account,
+    accountBinding,
+    updateProfile: account.update,
+    verify: session.ensure,
+    ensure: routeStore.ensureDeviceRoute,
+  });
+  const officialLogin = createOfficialAuthorization({
+    client: createOfficialAuthorizationClient({ origin: build.officialURL, interrupted: maintenance.interrupted }),
+    host: {
+      locale: preferences.displayLocale,
+      proof: authorizationProof,
+      listener: () =>
+        createAuthorizationListener({
+          connected() {
+            desktop.showWindow();
+            app.takeFocus();
+          },
+          openApp: () => desktop.canReturnFromBrowser,
+          log,
+        }),
+      label: hostname,
+      open: shell.openAddress,
+      deviceProofs: (challenge) => routeStore.resumeDeviceProofs(build.officialURL, challenge),
+    },
+    connect: (token) => account.connect(build.officialURL, token, 'official'),
+    stopReceiver: () => reception.stop(false),
+    assertAvailable() {
+      if (account.error) throw new Failure(account.error);
+    },
+    changed: () => publish('authorization.changed'),
+  });
+
+  function status() {
+    const { profile } = account;
+    const login = session.state;
+    return {
+      serviceStatus: officialService() ? maintenance.state() : null,
+      connected: Boolean(profile) && !account.error && login.connected,
+      authorizationRevision: login.revision,
+      changeScope: ground.changeScope(),
+      accountScope: profile?.accountId ? partition(profile.baseURL, profile.spaceId, profile.accountId) : '',
+      loginRequired: login.rejected,
+      internalConfiguration: build.showServiceConfiguration,
+      credentialError: account.error,
+      baseURL: profile?.baseURL,
+      spaceId: profile?.spaceId,
+      deviceId: profile?.deviceId,
+      mode: profile?.mode,
+      pairing: Boolean(officialLogin.current),
+      authorizationCompleting: Boolean(officialLogin.current?.processing || officialLogin.current?.completing),
+      authorizationError: officialLogin.error,
+      onboardingComplete: profile?.onboardingComplete ?? false,
+      setupPrepared: profile?.setupPrepared ?? false,
+      notificationsReset: profile?.notificationsReset ?? false,
+      ...preferences.snapshot(),
+    };
+  }
+
+  return {
+    account,
+    session,
+    contexts,
+    /** Every call to a hosted service goes through here. */
+    request,
+    /** The same for the current account, behind its login and its fence. */
+    authenticatedRequest,
+    maintenance,
+    maintenanceActive,
+    officialLogin,
+    routes,
+    preferences,
+    overview,
+    follow: (follower: AccountFollower) => void followers.push(follower),
+    get profile() {
+      return account.profile;
+    },
+    get revision() {
+      return session.state.revision;
+    },
+    get epoch() {
+      return account.epoch;
+    },
+    /** Resolves when everything about the account, its rules, the preferences and the maintenance is on disk. */
+    async drain() {
+      await account.drain();
+      await drain();
+      await preferences.drain();
+      await maintenanceReactions.drain();
+    },
+    startUp: {
+      readCachedMaintenance: async () => maintenance.observe(await maintenanceReactions.cached()),
+      readingKeychain: files.readingKeychain,
+      cancelRead: files.cancelRead,
+    },
+    status,
+    requests: {
+      recoverPreferences: preferences.load,
+      preferences: (patch) => operations.run('preferences-write', {}, () => preferences.change(patch)),
+      async recoverCredentials(input) {
+        const result = await account.recover(input);
+        if (!('restarting' in result)) await coordination.refresh({ updates: false });
+        return result;
+      },
+      account: overview.read,
+      async accountAvatar() {
+        const { connected, revision } = session.state;
+        return connected ? avatar.get(revision) : '';
+      },
+      // Whatever else the page sends: only the browser sign-in connects an official account.
+      connect: (baseURL, key) => account.connect(baseURL, key),
+      disconnect: () => account.forget() as Promise<DesktopStatus>,
+      async clearCredentials(input) {
+        if (input?.confirm !== true) throw new Failure('credentials_confirmation_required');
+        // The user agreed to what the window showed, not to the next account's.
+        const { authorization_revision: shown = session.state.revision } = input;
+        if (shown !== session.state.revision) throw new Failure('selected_service_or_space_changed');
+        return account.forget(true) as Promise<DesktopStatus>;
+      },
+      official: officialLogin.execute,
+    } satisfies Partial<RequestHandlers>,
+  };
+}
+
+export type Accounts = ReturnType<typeof composeAccounts>;

@@ -1,0 +1,59 @@
+import type { RequestHandlers } from '../bridge/registry.js';
+import { createConnectionsService } from '../lib/application/account/connections.js';
+import type { ServiceCall } from '../lib/contracts/account.js';
+import { authorizationRequestData } from '../lib/domain/account/authorization-return.js';
+import { deviceSnapshot } from '../lib/domain/account/setup-reset-view.js';
+import type { Accounts } from './accounts.js';
+import type { Artifacts } from './artifacts.js';
+import type { Ground } from './ground.js';
+import type { OpenClaw } from './openclaw.js';
+import type { Reception } from './reception.js';
+import type { Runtimes } from './runtimes.js';
+import { createServiceCall } from './service-call.js';
+import type { Sources } from './sources.js';
+
+interface Needs {
+  ground: Ground;
+  accounts: Accounts;
+  artifacts: Artifacts;
+  reception: Reception;
+  openclaw: OpenClaw;
+  sources: Sources;
+  runtimes: Runtimes;
+  // Built later.
+  desktop: { readonly canReturnFromBrowser: boolean };
+}
+
+/** The generic service call: some of its paths are answered on this computer, the others by the hosted service. */
+export function composeRouter(needs: Needs) {
+  const { ground, accounts, artifacts, reception, openclaw, sources, runtimes, desktop } = needs;
+  const { account, preferences } = accounts;
+
+  const connections = createConnectionsService({
+    captureContext: () => accounts.contexts.capture(({ notificationsReset }) => ({ notificationsReset })),
+    active: () => !accounts.maintenanceActive(),
+    gitlab: sources.gitlab.execute,
+    runtimes: runtimes.configure,
+    events: artifacts.queryEvents,
+    route: (capabilities) => accounts.routes.ensure(capabilities, api),
+    remote(context, endpoint, data, signal) {
+      context.assertCurrent();
+      const presentation = { locale: preferences.displayLocale(), openApp: desktop.canReturnFromBrowser };
+      const body = authorizationRequestData(endpoint, data, presentation);
+      return accounts.authenticatedRequest(account.require(), endpoint, body, signal);
+    },
+    merge: async (_context, state) => deviceSnapshot(state, account.require()),
+    notifications: reception.reminders,
+    sources: openclaw.rules.setSources,
+    withCommand: (task) => ground.operations.run('platform-command', {}, task),
+    log: ground.log,
+  });
+  const api: ServiceCall = createServiceCall(connections, ground.publish);
+
+  return {
+    api,
+    requests: { api: (endpoint, data) => api(endpoint, data) } satisfies Partial<RequestHandlers>,
+  };
+}
+
+export type Router = ReturnType<typeof composeRouter>;

@@ -1,0 +1,188 @@
+import { fork } from 'node:child_process';
+import { join } from 'node:path';
+import type { RequestHandlers } from '../bridge/registry.js';
+import { publishCaptureChanges } from '../lib/application/coordination/change-notifications.js';
+import { createDataMaintenance } from '../lib/application/storage/data-maintenance.js';
+import { createHistoryClearing } from '../lib/application/storage/history-clearing.js';
+import { createDomainIngestion } from '../lib/application/storage/ingestion/domain-ingestion.js';
+import { createStorageRecovery, storageRecoveryCode } from '../lib/application/storage/storage-recovery.js';
+import type { ProjectRelationships } from '../lib/contracts/artifacts/relationship-projection.js';
+import type { FullStatus, RuntimeRow } from '../lib/contracts/desktop-status.js';
+import type { DomainContext } from '../lib/contracts/domain-context.js';
+import type { OperationLifecycle } from '../lib/contracts/operations.js';
+import type { ProfileView } from '../lib/contracts/profile.js';
+import { historyPartition } from '../lib/domain/account/account-scope.js';
+import { integrationReady } from '../lib/domain/openclaw/integration.js';
+import { createSetupReset } from '../lib/host/account/setup-reset.js';
+import { directoryBytes } from '../lib/host/activity-log.js';
+import { clearHistoryView } from '../lib/host/journal/history-view.js';
+import { runStartupMigrations } from '../lib/host/storage/startup-migrations.js';
+import { agentsRepository } from '../lib/repositories/agents-sqlite.js';
+import { createArtifactRouting } from '../lib/repositories/artifacts/artifact-routing.js';
+import * as artifactBindings from '../lib/repositories/artifacts/artifact-store.js';
+import { eventsRepository } from '../lib/repositories/events/events-sqlite.js';
+import { createRelationsRepository } from '../lib/repositories/relations/relations-sqlite.js';
+import { clearStoredHistory, createAccountMigration } from '../lib/repositories/storage/index.js';
+import type { Accounts } from './accounts.js';
+import type { Ground } from './ground.js';
+
+interface Needs {
+  ground: Ground;
+  accounts: Accounts;
+  // Built later.
+  artifacts: {
+    readonly project: ProjectRelationships;
+    recoverDeletions(context: DomainContext): Promise<unknown>;
+    syncDeletions(context: DomainContext): Promise<unknown>;
+  };
+  reception: {
+    /** This process is sending the account's reminders. */
+    readonly sendingReminders: boolean;
+    fenceDeletion(binding: string): Promise<unknown>;
+    clearSignalHistory(owner: ProfileView, options: { preservePending: boolean }): Promise<unknown>;
+  };
+  openclaw: { observe(): unknown };
+  runtimes: {
+    /** The selected OpenClaw executable. */
+    readonly agent: string;
+    summary(runtimes: ProfileView['runtimes']): Promise<RuntimeRow[]>;
+  };
+  coordination: {
+    canMaintainData(): boolean;
+    lifecycle: OperationLifecycle;
+    refresh(options?: { updates: boolean }): Promise<unknown>;
+  };
+  desktop: { listenToPlugins(): Promise<void> };
+}
+
+/** What this computer keeps of the account: events, agents and relationships. */
+export function composeStorage(needs: Needs) {
+  const { ground, accounts, artifacts, reception, openclaw, runtimes, coordination, desktop } = needs;
+  const { app, places, log, publish } = ground;
+
+  const stores = createAccountMigration({ fork, worker: join(app.applicationFolder, 'dist/storage-worker.js') });
+  const recovery = createStorageRecovery({
+    migrate: () =>
+      runStartupMigrations(places.root(), {
+        applicationVersion: ground.metadata.version,
+        migrateAccounts: stores.migrate,
+      }),
+    loadAccount: async () => ground.quitRequested() || accounts.account.load(),
+    clearCredentialError: () => accounts.account.clearReadError(),
+    recovered: () => desktop.listenToPlugins(),
+    errorCode: storageRecoveryCode,
+  });
+
+  /** A fresh fence for one operation on the account's local stores. */
+  function domainContext(): DomainContext {
+    const { owner, revision, assertCurrent } = accounts.contexts.capture((profile) => profile);
+    return {
+      owner,
+      statePath: places.statePath(owner),
+      device: owner.deviceId,
+      partition: historyPartition(owner),
+      revision,
+      senderActive: reception.sendingReminders,
+      assertCurrent,
+      fence: (binding) => reception.fenceDeletion(binding),
+    };
+  }
+
+  const relations = createRelationsRepository(artifactBindings);
+  const maintenance = createDataMaintenance({
+    scope: ground.changeScope,
+    canRun: () => coordination.canMaintainData(),
+    captureContext: domainContext,
+    recover: (context) => artifacts.recoverDeletions(context),
+    ingest: createDomainIngestion({
+      eventsStore: eventsRepository,
+      agentsStore: agentsRepository,
+      relationsStore: relations,
+      bindingsStore: createArtifactRouting(artifactBindings),
+      project: (input) => artifacts.project(input),
+    }),
+    observeAgent: () => openclaw.observe(),
+    runtimeRows: (records) => runtimes.summary(records),
+    recordAgents: ({ statePath, device }, rows, openClaw) => agentsRepository.record(statePath, device, rows, openClaw),
+    openClawStatus: ({ owner: { integration, openClawPaused } }) => ({
+      installed: Boolean(integration?.installed),
+      enabled: !openClawPaused,
+      ready: integrationReady({ agent: runtimes.agent, openClawPaused, integration }),
+    }),
+    cleanupRoutes: (context) => artifacts.syncDeletions(context),
+    changed: (hints) => publishCaptureChanges(publish, hints),
+    report: (details) =>
+      void log('data-domains', '部分记录尚未保存，当前显示已保存的记录。详情请查看诊断。', { ...details }),
+  });
+
+  const setupReset = createSetupReset({
+    root: places.root,
+    openClawDirectory: places.openClawDirectory,
+    clearHistoryView,
+    clearStoredHistory,
+  });
+  const clearEventHistory = createHistoryClearing({
+    account: accounts.account,
+    lifecycle: { reserve: (...operation) => coordination.lifecycle.reserve(...operation) },
+    busy: () =>
+      ground.leaving() ||
+      accounts.maintenanceActive() ||
+      accounts.officialLogin.starting ||
+      Boolean(accounts.officialLogin.current),
+    async clear(owner) {
+      await setupReset.clearLocalHistoryFiles(owner);
+      await reception.clearSignalHistory(owner, { preservePending: true });
+    },
+    publish,
+  });
+
+  function status(): Pick<FullStatus, 'storageRecovery' | 'domainAgents' | 'dataCaptureError'> {
+    const owner = ground.profile();
+    const storageRecovery = recovery.snapshot();
+    const dataCaptureError = maintenance.error;
+    const readable = owner?.deviceId && accounts.session.state.connected;
+    try {
+      const domainAgents = readable ? agentsRepository.all(places.statePath(owner), owner.deviceId) : [];
+      return { storageRecovery, domainAgents, dataCaptureError };
+    } catch {
+      return { storageRecovery, domainAgents: [], dataCaptureError: dataCaptureError || 'domain_capture_pending' };
+    }
+  }
+
+  return {
+    get blocked() {
+      return recovery.snapshot() !== null;
+    },
+    initialize: recovery.initialize,
+    interrupt: stores.stop,
+    domainContext,
+    relations,
+    maintenance,
+    async resetLocalFiles(owner: ProfileView) {
+      await setupReset.resetLocalFiles(owner);
+      await reception.clearSignalHistory(owner, { preservePending: false });
+    },
+    status,
+    requests: {
+      async recoverStorage() {
+        const result = await recovery.recover();
+        // The account was only loaded now, and looks signed out until its login is verified.
+        await coordination.refresh({ updates: false });
+        return result;
+      },
+      async storage() {
+        const { root, diagnosticRoot } = places;
+        const bytes = await directoryBytes(root());
+        return {
+          path: root(),
+          bytes,
+          logBytes: await directoryBytes(join(diagnosticRoot(), 'logs')),
+          formatVersion: 2,
+        };
+      },
+      clearEventHistory,
+    } satisfies Partial<RequestHandlers>,
+  };
+}
+
+export type Storage = ReturnType<typeof composeStorage>;
