@@ -8,51 +8,65 @@ import { readApplicationMetadata } from './lib/host/application-files.js';
 import { createLinuxShell } from './shell/linux-shell.js';
 import { createUpdater } from './shell/platform/updater.js';
 
-if (process.platform !== 'linux') {
-  console.error('Tavirn has a window on Linux only, so far.');
-  process.exit(1);
-}
-
 // This file runs from dist/, beside package.json.
-const applicationFolder = dirname(dirname(fileURLToPath(import.meta.url)));
-const { version, tavirnDistribution } = readApplicationMetadata(applicationFolder);
-const packaged = tavirnDistribution !== undefined;
-const resourcesFolder = packaged ? join(applicationFolder, 'resources') : applicationFolder;
+const program = fileURLToPath(import.meta.url);
 
-const shell = createLinuxShell({
-  place: {
-    packaged,
-    applicationFolder,
-    resourcesFolder,
-    unpackedFolder: applicationFolder,
-    executable: process.env.APPIMAGE ?? process.execPath,
-    scriptModeVariable,
-  },
-  identifier: applicationIdentifier,
-  helperFile: join(applicationFolder, 'dist/gjs/main.js'),
-  updater: (kind, { startAgainAfterExit, quit }) =>
-    createUpdater({
-      kind,
-      installed: kind === 'appimage' ? process.env.APPIMAGE! : applicationFolder,
-      version,
-      settingsFile: join(resourcesFolder, 'app-update.yml'),
-      supportsVersion,
-      fetch: globalThis.fetch,
-      startAgainAfterExit,
-      quit,
-    }),
-});
+if (process.env[scriptModeVariable] === '1') {
+  // A packaged build brings no other Node.js to run its scripts.
+  process.argv.splice(1, 1);
+  await import(process.argv[1]!);
+} else await startApplication();
 
-try {
-  // The window's helper starts meanwhile.
-  const { createApplication } = await import('./application.js');
-  const application = createApplication(shell);
-  await application.start();
-  if (process.env.TAVIRN_SIGN_IN === '1') {
-    await application.signIn().catch((error: unknown) => console.error(`Tavirn can't sign in: ${codeOf(error)}`));
+async function startApplication() {
+  if (process.platform !== 'linux') {
+    console.error('Tavirn has a window on Linux only, so far.');
+    process.exit(1);
   }
-} catch (error) {
-  const expected = error instanceof Failure || systemCode(error) !== undefined;
-  console.error("Tavirn can't start:", expected ? codeOf(error) : error);
-  shell.app.exit(1);
+  const applicationFolder = dirname(dirname(program));
+  const { version, tavirnDistribution } = readApplicationMetadata(applicationFolder);
+  const packaged = tavirnDistribution !== undefined;
+  const resourcesFolder = packaged ? join(applicationFolder, 'resources') : applicationFolder;
+  const { APPIMAGE: image } = process.env;
+
+  const shell = createLinuxShell({
+    place: {
+      packaged,
+      applicationFolder,
+      resourcesFolder,
+      unpackedFolder: applicationFolder,
+      executable: image ?? process.execPath,
+      startCommand: image ? [image] : [process.execPath, ...process.execArgv, program],
+      scriptModeVariable,
+    },
+    args: process.argv.slice(2),
+    identifier: applicationIdentifier,
+    helperFile: join(applicationFolder, 'dist/gjs/main.js'),
+    updater: (kind, { startAgainAfterExit, quit }) =>
+      createUpdater({
+        kind,
+        installed: kind === 'appimage' ? image! : applicationFolder,
+        version,
+        settingsFile: join(resourcesFolder, 'app-update.yml'),
+        supportsVersion,
+        fetch: globalThis.fetch,
+        startAgainAfterExit,
+        quit,
+      }),
+  });
+
+  try {
+    // The window's helper starts meanwhile.
+    const { createApplication } = await import('./application.js');
+    const application = createApplication(shell);
+    // What nobody foresaw may have left anything half done, but the work in flight still ends in order.
+    for (const event of ['uncaughtException', 'unhandledRejection'] as const) process.on(event, application.fail);
+    await application.start();
+    if (process.env.TAVIRN_SIGN_IN === '1') {
+      await application.signIn().catch((error: unknown) => console.error(`Tavirn can't sign in: ${codeOf(error)}`));
+    }
+  } catch (error) {
+    const expected = error instanceof Failure || systemCode(error) !== undefined;
+    console.error("Tavirn can't start:", expected ? codeOf(error) : error);
+    shell.app.exit(1);
+  }
 }

@@ -23,6 +23,7 @@ import { authorizationProof, createAuthorizationListener } from '../lib/host/acc
 import { createDeviceRouteStore } from '../lib/host/account/device-route-store.js';
 import { setLoginItem } from '../lib/host/desktop/login-item.js';
 import { createPreferencesStorage } from '../lib/host/preferences-file.js';
+import { cancelledBy } from '../lib/infrastructure/http.js';
 import type { RequestHandlers } from '../bridge/registry.js';
 import { applicationIdentifier } from './build.js';
 import type { Ground } from './ground.js';
@@ -95,6 +96,11 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   });
   const request = createServiceRequest(build.officialURL, maintenance);
 
+  // A quit doesn't wait for answers that nobody will read.
+  let waiting = new AbortController();
+  const untilQuit = (...signals: (AbortSignal | undefined)[]) =>
+    AbortSignal.any([waiting.signal, ...signals.filter((signal) => signal !== undefined)]);
+
   // The account itself.
   const avatar = createAccountAvatar({ fetcher: shell.fetch });
   const files = createAccountFiles({
@@ -120,8 +126,10 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     log,
     client: {
       validateOrigin: build.validateOrigin,
-      capabilities: ({ baseURL, key, deviceId }) => request(baseURL, key, '/api/v1/capabilities', undefined, deviceId),
-      summary: ({ baseURL, key }) => request(baseURL, key, '/api/v1/account'),
+      capabilities: ({ baseURL, key, deviceId }, signal) =>
+        request(baseURL, key, '/api/v1/capabilities', undefined, deviceId, signal && cancelledBy(untilQuit(signal))),
+      summary: ({ baseURL, key }, signal) =>
+        request(baseURL, key, '/api/v1/account', undefined, undefined, signal && cancelledBy(untilQuit(signal))),
       pauseDevice: (owner) => deviceState.pause(reception.capabilities, owner),
     },
     lifecycle: {
@@ -173,6 +181,13 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     },
   });
   const { session } = account;
+
+  /** The key of the latest connect, which a refusal may quote although no account has it. */
+  let offeredKey: string | undefined;
+  const connect: AccountService['connect'] = (baseURL, key, mode) => {
+    offeredKey = typeof key === 'string' ? key : undefined;
+    return account.connect(baseURL, key, mode);
+  };
   const contexts = createAccountContexts({
     requireAccount: account.require,
     epoch: () => account.epoch,
@@ -244,7 +259,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
       open: shell.openAddress,
       deviceProofs: (challenge) => routeStore.resumeDeviceProofs(build.officialURL, challenge),
     },
-    connect: (token) => account.connect(build.officialURL, token, 'official'),
+    connect: (token) => connect(build.officialURL, token, 'official'),
     stopReceiver: () => reception.stop(false),
     assertAvailable() {
       if (account.error) throw new Failure(account.error);
@@ -302,6 +317,17 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     get epoch() {
       return account.epoch;
     },
+    get offeredKey() {
+      return offeredKey;
+    },
+    untilQuit,
+    /** Gives up reading the stored account, and waiting for the service. */
+    interrupt() {
+      files.cancelRead();
+      const interrupted = waiting;
+      waiting = new AbortController();
+      interrupted.abort(new Failure('application_is_quitting'));
+    },
     /** Resolves when everything about the account, its rules, the preferences and the maintenance is on disk. */
     async drain() {
       await account.drain();
@@ -312,7 +338,6 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     startUp: {
       readCachedMaintenance: async () => maintenance.observe(await maintenanceReactions.cached()),
       readingKeychain: files.readingKeychain,
-      cancelRead: files.cancelRead,
     },
     status,
     requests: {
@@ -329,7 +354,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
         return connected ? avatar.get(revision) : '';
       },
       // Whatever else the page sends: only the browser sign-in connects an official account.
-      connect: (baseURL, key) => account.connect(baseURL, key),
+      connect: (baseURL, key) => connect(baseURL, key),
       disconnect: () => account.forget() as Promise<DesktopStatus>,
       async clearCredentials(input) {
         if (input?.confirm !== true) throw new Failure('credentials_confirmation_required');

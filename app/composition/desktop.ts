@@ -13,7 +13,7 @@ import { createWindowPresence } from '../lib/application/desktop/window-presence
 import { createDiagnosticsService } from '../lib/application/diagnostics/diagnostics.js';
 import { createLogPages } from '../lib/application/diagnostics/log-pages.js';
 import { createUpdates, type Updates } from '../lib/application/updates/updates.js';
-import { Failure } from '../lib/contracts/failure.js';
+import { codeOf, Failure } from '../lib/contracts/failure.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
 import { systemTimers } from '../lib/contracts/time.js';
 import { isAuthorizationReturn } from '../lib/domain/account/authorization-return.js';
@@ -113,6 +113,7 @@ export function composeDesktop(needs: Needs) {
     shell,
     account,
     underEnabledGitlab: sources.underEnabledGitlab,
+    developmentService: build.officialURL,
     developmentHelpOrigin: build.helpOrigin,
     displayLocale: preferences.displayLocale,
   });
@@ -170,8 +171,10 @@ export function composeDesktop(needs: Needs) {
           try {
             await openclaw.listenToPlugins();
           } catch (error) {
+            // Agents can't be connected then, which says so; everything else works.
+            if (codeOf(error) === 'agent_socket_path_too_long') void log('plugin', codeOf(error));
             // A folder that can't be written has stopped the storage too, and the window offers to try that again.
-            if (!storage.blocked) throw error;
+            else if (!storage.blocked) throw error;
           }
         },
       },
@@ -187,15 +190,14 @@ export function composeDesktop(needs: Needs) {
   });
   const quit: ReturnType<typeof createQuitSequence> = createQuitSequence({
     app,
-    startup: {
-      ...startUp,
-      interrupt() {
-        accounts.startUp.cancelRead();
-        storage.interrupt();
-      },
+    startup: startUp,
+    interrupt() {
+      accounts.interrupt();
+      storage.interrupt();
     },
     account,
     lifecycle: coordination.lifecycle,
+    operations,
     scheduleRelaunch: () => scheduleAppRelaunch(app, { platform, args: surroundings.args }),
     closing: {
       connectionChecks: runtimes.clearChecks,
@@ -206,6 +208,7 @@ export function composeDesktop(needs: Needs) {
     stopUpdateChecks: () => updates?.dispose?.(),
     receiverChanged: () => publish('receiver.changed'),
     reportError: reception.receiver.reportError,
+    displayLost: () => app.displayLost,
     redrawTray: tray.update,
     showWindow: mainWindow.show,
     log,
@@ -226,7 +229,7 @@ export function composeDesktop(needs: Needs) {
     if (!app.takeInstanceLock()) return app.exit(0);
     app.on('secondInstance', (given) => {
       if (platform === 'linux' && given.some(isAuthorizationReturn)) authorizationReturn.openAuthorizationReturn();
-      else mainWindow.show();
+      else if (!quit.startAgain()) mainWindow.show();
     });
     app.on('activated', mainWindow.show);
     app.on('quitRequest', quit.onQuitRequest);
@@ -249,11 +252,21 @@ export function composeDesktop(needs: Needs) {
       return canReturnFromBrowser();
     },
     updateTray: tray.update,
+    nativeText,
     showWindow: mainWindow.show,
     relaunch: quit.relaunch,
     checkForUpdates: () => updates?.checkInBackground?.(),
     listenToPlugins: openclaw.listenToPlugins,
     chooseFile: (title: string) => shell.dialogs.openFile(mainWindow.current()!, { title: nativeText(title) }),
+    /** Shows the window with a question. */
+    async confirm({ title, message, detail, yes }: { title: string; message: string; detail: string; yes: string }) {
+      mainWindow.show();
+      const answer = await shell.dialogs.ask(mainWindow.current()!, {
+        ...{ title: nativeText(title), message: nativeText(message), detail },
+        ...{ buttons: [yes, '取消'].map(nativeText), defaultButton: 0, cancelButton: 1 },
+      });
+      return answer === 0;
+    },
     async clearWindowSession(owner: ProfileView | null) {
       logPages.clear();
       await clearWindowSession(mainWindow.current(), owner);

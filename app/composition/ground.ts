@@ -25,7 +25,12 @@ interface Needs {
   shell: Shell;
   surroundings: Surroundings;
   // Built later.
-  accounts: { readonly profile: ProfileView | null; readonly revision: number; readonly epoch: number };
+  accounts: {
+    readonly profile: ProfileView | null;
+    readonly revision: number;
+    readonly epoch: number;
+    readonly offeredKey: string | undefined;
+  };
   desktop: { readonly quitRequested: boolean; readonly quitting: boolean };
 }
 
@@ -39,7 +44,7 @@ export function composeGround({ shell, surroundings, accounts, desktop }: Needs)
 
   const profile = () => accounts.profile;
   const places = createLocations(app, build.testData, profile);
-  const secrets = () => secretsOf(profile());
+  const secrets = () => [...secretsOf(profile()), accounts.offeredKey];
   const scope = () => changeScope(profile(), accounts.revision, accounts.epoch);
   const { publish, subscribe } = createChangeNotifications({ scope, streamId: randomBytes(16).toString('hex') });
 

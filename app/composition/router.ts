@@ -40,7 +40,8 @@ export function composeRouter(needs: Needs) {
       context.assertCurrent();
       const presentation = { locale: preferences.displayLocale(), openApp: desktop.canReturnFromBrowser };
       const body = authorizationRequestData(endpoint, data, presentation);
-      return accounts.authenticatedRequest(account.require(), endpoint, body, signal);
+      const until = accounts.untilQuit(context.signal, signal);
+      return accounts.authenticatedRequest(account.require(), endpoint, body, until);
     },
     merge: async (_context, state) => deviceSnapshot(state, account.require()),
     notifications: reception.reminders,
@@ -48,7 +49,7 @@ export function composeRouter(needs: Needs) {
     withCommand: (task) => ground.operations.run('platform-command', {}, task),
     log: ground.log,
   });
-  const api: ServiceCall = createServiceCall(connections, ground.publish);
+  const api: ServiceCall = createServiceCall(connections, reception.attachments(connections.request), ground.publish);
 
   return {
     api,

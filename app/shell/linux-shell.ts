@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
+import { desktopExec } from '../lib/host/desktop/login-item.js';
 import { createLinuxDesktop } from './linux/desktop.js';
 import { createAppEvents } from './platform/app-events.js';
 import { createInstanceLock } from './platform/instance-lock.js';
@@ -15,12 +16,18 @@ export interface LinuxShellDeps {
   /** Where this build lies and how it is started. */
   place: Pick<
     ShellApp,
-    'packaged' | 'applicationFolder' | 'resourcesFolder' | 'unpackedFolder' | 'executable' | 'scriptModeVariable'
+    | 'packaged'
+    | 'applicationFolder'
+    | 'resourcesFolder'
+    | 'unpackedFolder'
+    | 'executable'
+    | 'startCommand'
+    | 'scriptModeVariable'
   >;
   /** The application's reverse-domain identifier, which its desktop entries are named after. */
   identifier: string;
-  /** What starts this application again, with its arguments. */
-  command?: [string, ...string[]];
+  /** The user's own arguments of this start. */
+  args: readonly string[];
   /** "main.js" of the gjs helper, as a real file beside its modules. */
   helperFile?: string;
   /** Given what only the shell can do. */
@@ -31,13 +38,15 @@ export interface LinuxShellDeps {
   process?: Pick<NodeJS.Process, 'on' | 'off' | 'exit'>;
 }
 
+const quitAgainAfter = 5000;
+
 /** The shell on Linux. Its helper program starts at once, beside the rest of the application. */
 export function createLinuxShell(deps: LinuxShellDeps): Shell & { stop(): void } {
   const { place, identifier, environment = process.env, report = console.error, process: host = process } = deps;
-  const command = deps.command ?? [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
   let name = 'Tavirn';
   let folder: string | undefined;
   let unavailable = false;
+  let leaving: NodeJS.Timeout | undefined;
   const dataFolder = () => folder ?? join(configurationFolder(environment), name);
 
   const events = createAppEvents({
@@ -56,7 +65,7 @@ export function createLinuxShell(deps: LinuxShellDeps): Shell & { stop(): void }
   const scheme = createURLScheme({
     scheme: 'tavirn',
     identifier,
-    exec: command.map(quoted).join(' '),
+    exec: desktopExec(place.startCommand),
     environment,
   });
   const icon = place.packaged
@@ -81,14 +90,17 @@ export function createLinuxShell(deps: LinuxShellDeps): Shell & { stop(): void }
     unavailable() {
       unavailable = true;
       events.quit();
+      // A quit can fail, and nobody is left to ask again.
+      leaving ??= setInterval(events.quit, quitAgainAfter).unref();
     },
     report,
   });
-  const again = () => startAgainAfterExit({ command });
+  const again = () => startAgainAfterExit({ command: [...place.startCommand, ...deps.args] });
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
   for (const signal of signals) host.on(signal, events.quit);
 
   function stop(): void {
+    clearInterval(leaving);
     for (const signal of signals) host.off(signal, events.quit);
     desktop.stop();
     vault.stop();
@@ -111,6 +123,9 @@ export function createLinuxShell(deps: LinuxShellDeps): Shell & { stop(): void }
     },
     async ready() {
       if (place.packaged) scheme.register().catch(() => report("Links in the browser can't open Tavirn."));
+    },
+    get displayLost() {
+      return unavailable;
     },
     takeInstanceLock: () => lock.take(),
     preferredLanguages: () => preferredLanguages(environment),
@@ -145,10 +160,3 @@ function withoutNewBus(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   if (address || (runtime && existsSync(join(runtime, 'bus')))) return environment;
   return { ...environment, DBUS_SESSION_BUS_ADDRESS: 'disabled:' };
 }
-
-/** For the Exec line of a desktop entry. */
-const quoted = (part: string) =>
-  `"${part
-    .replace(/["`$\\]/g, '\\$&')
-    .replaceAll('\\', '\\\\')
-    .replaceAll('%', '%%')}"`;

@@ -39,6 +39,8 @@ export interface ShellApp {
   readonly resourcesFolder: string;
   readonly unpackedFolder: string;
   readonly executable: string;
+  /** What a login item, a link or a relaunch runs to start this application, without any arguments of the user's. */
+  readonly startCommand: readonly [string, ...string[]];
   /** The variable that, set to "1", makes the executable run a script instead of the application. */
   readonly scriptModeVariable: string;
   name: string;
@@ -49,6 +51,8 @@ export interface ShellApp {
   takeInstanceLock(): boolean;
   preferredLanguages(): string[];
   handlesScheme(scheme: string): boolean;
+  /** There is nothing left to show a window on: the user's session has ended around the application. */
+  readonly displayLost: boolean;
   /** Everywhere but on Linux. */
   setOpenAtLogin(enabled: boolean): void;
   /** From the other applications. */

@@ -46,6 +46,7 @@ export interface AccountService {
 export interface Capabilities {
   apiVersion: string;
   spaceId: string;
+  deviceStateVersion?: unknown;
   [feature: string]: unknown;
 }
 

@@ -125,3 +125,30 @@ export interface ReplyReceipt {
   operations: Record<string, ReplyOperation>;
   completed_at?: number;
 }
+
+/**
+ * One piece of feedback for the artifact of a binding: what `GET /api/v1/dispatches` answers as {items, hasMore}.
+ * It is the saved signal of the same id, with where it goes; the Bridge keeps it as it came.
+ */
+export interface Dispatch {
+  /** The signal's id. */
+  id: string;
+  binding_id: string;
+  binding_version: 1;
+  object: ArtifactObject;
+  /** The content as JSON text, as `eventPresentation` reads it. */
+  message: string;
+  source_event_id?: string;
+  /** Unix seconds. */
+  created_at?: number;
+  [more: string]: unknown;
+}
+
+/** What became of a dispatched piece: the items of `POST /api/v1/dispatches/receipts`. */
+export interface DispatchReceipt {
+  id: string;
+  action: 'ack' | 'fail' | 'uncertain';
+  error: string;
+  /** Unix seconds. */
+  updated: number;
+}

@@ -33,7 +33,7 @@ export interface OperationCoordinator {
     task: (lease: OperationLease) => Promise<Result> | Result,
   ): Promise<Result>;
   drain(options?: { exclude?: OperationLease; callbacksOnly?: boolean }): Promise<void>;
-  /** Resolves when the next lease is released. */
+  /** Resolves when the next lease is released or admission opens again. */
   released(): Promise<void>;
   closeAdmission(reason: string, options?: { owner?: OperationLease }): () => void;
   allowTrustedCallbacks<Result>(task: () => Promise<Result>, options?: { exclude?: OperationLease }): Promise<Result>;

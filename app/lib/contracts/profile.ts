@@ -68,10 +68,38 @@ export interface IntegrationRecord {
   [more: string]: unknown;
 }
 
+/** One installation of a native runtime. Also lies as `manifest.json` in its own folder, for the Bridge. */
 export interface RuntimeManifest {
   runtime: string;
+  instanceId?: string;
+  installationId?: string;
+  service?: string;
+  space?: string;
+  root?: string;
+  home?: string;
+  profile?: string;
+  codexSocket?: string;
+  binary?: string;
+  version?: string;
+  pluginVersion?: string;
+  launchCommand?: string;
   enabled?: boolean;
+  /** By connection kind. Installations made before there were connections have none. */
+  connections?: Record<string, RuntimeConnection>;
   [more: string]: unknown;
+}
+
+/** One way in which conversations of an installation reach Tavirn. */
+export interface RuntimeConnection {
+  enabled?: boolean;
+  verified?: boolean;
+  /** Taken over from an installation that had no connections yet. It received before, so it counts as verified. */
+  legacy?: boolean;
+  /** By the user. The entry stays. */
+  removed?: boolean;
+  name?: string;
+  binary?: string;
+  version?: string;
 }
 
 export type Frozen<T> = T extends (infer Item)[]

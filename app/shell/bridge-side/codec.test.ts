@@ -25,6 +25,9 @@ test('what has no copy is refused', () => {
   const ring: { self?: unknown } = {};
   ring.self = ring;
   const twice = {};
-  for (const value of [ring, { call() {} }, Symbol('x')]) expect(() => encode(value)).toThrow('value_not_cloneable');
+  let deep: unknown[] = [];
+  for (let level = 0; level < 5000; level++) deep = [deep];
+  for (const value of [ring, deep, { call() {} }, Symbol('x')])
+    expect(() => encode(value)).toThrow('value_not_cloneable');
   expect(decode(encode([twice, twice]))).toEqual([{}, {}]);
 });

@@ -12,6 +12,9 @@ export function decode(text: string): unknown {
   return unpack(JSON.parse(text));
 }
 
+/** Deeper values would exhaust the stack of whoever reads them. */
+const deepest = 500;
+
 function pack(value: unknown, inside: Set<object>): unknown {
   switch (typeof value) {
     case 'undefined':
@@ -32,7 +35,7 @@ function pack(value: unknown, inside: Set<object>): unknown {
 }
 
 function packOnce(value: object, inside: Set<object>): unknown {
-  if (inside.has(value)) throw new Failure('value_not_cloneable');
+  if (inside.has(value) || inside.size === deepest) throw new Failure('value_not_cloneable');
   inside.add(value);
   const packed = packObject(value, inside);
   inside.delete(value);

@@ -7,6 +7,12 @@ export type Down =
 
 /** The page's half of the bridge. Texts go over an element that no page script can reach. */
 export function createBridgeSide(page: Window & typeof globalThis): BridgeSide {
+  // As the browser made them: a script of the page could replace them later to get hold of the line.
+  const { CustomEvent } = page;
+  const dispatch = Function.prototype.call.bind(page.EventTarget.prototype.dispatchEvent) as (
+    target: EventTarget,
+    event: Event,
+  ) => boolean;
   const line = page.document.createElement('i');
   const waiting = new Map<number, { channel: string; done(value: unknown): void; failed(error: Error): void }>();
   const listeners = new Map<string, Set<(...values: any[]) => void>>();
@@ -37,7 +43,7 @@ export function createBridgeSide(page: Window & typeof globalThis): BridgeSide {
   }
 
   // The transport and this half start in any order, so each calls the other until the line is handed over.
-  const hand = () => page.dispatchEvent(new page.MouseEvent('tavirn-bridge', { relatedTarget: line }));
+  const hand = () => dispatch(page, new page.MouseEvent('tavirn-bridge', { relatedTarget: line }));
   page.addEventListener('tavirn-transport', hand);
   line.addEventListener('met', () => page.removeEventListener('tavirn-transport', hand));
   hand();
@@ -51,7 +57,7 @@ export function createBridgeSide(page: Window & typeof globalThis): BridgeSide {
         const number = ++asked;
         const detail = encode({ number, channel, args });
         waiting.set(number, { channel, done, failed });
-        line.dispatchEvent(new page.CustomEvent('up', { detail }));
+        dispatch(line, new CustomEvent('up', { detail }));
       }),
     onPush(channel, listener): Off {
       const entry = (...values: unknown[]) => void listener(...values);

@@ -116,6 +116,7 @@ export function createLinuxDesktop(deps: LinuxDesktopDeps) {
           windows = windows.filter((window) => window.id !== id);
           deps.windowClosed();
         },
+        now: deps.now,
         report: deps.report,
       });
       windows.push(made);

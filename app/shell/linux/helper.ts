@@ -46,7 +46,8 @@ export function createHelper(deps: HelperDeps) {
   }
 
   function hear(line: string): void {
-    const message = JSON.parse(line) as HelperEvent & { answer?: number; value?: unknown; failure?: string };
+    const message = parsed(line);
+    if (!message) return;
     if (message.event === 'started') worked = true;
     if (message.answer === undefined) return deps.heard(message);
     const request = waiting.get(message.answer);
@@ -95,6 +96,15 @@ export function createHelper(deps: HelperDeps) {
       child?.stdin?.end();
     },
   };
+}
+
+/** A helper that dies leaves half a line behind. */
+function parsed(line: string): (HelperEvent & { answer?: number; value?: unknown; failure?: string }) | undefined {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
 }
 
 export type Helper = ReturnType<typeof createHelper>;

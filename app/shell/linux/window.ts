@@ -14,12 +14,14 @@ export interface LinuxWindowDeps {
   held(notify: (event: Held) => void): boolean;
   focused(): void;
   closed(): void;
+  now(): number;
   report(line: string): void;
 }
 
 type Page = { file: string } | { address: string };
 
 const pageRestarts = 3;
+const restartWindow = 60_000;
 
 /** The window as it should be: a new helper gets it told again. */
 export function createLinuxWindow(deps: LinuxWindowDeps) {
@@ -32,7 +34,7 @@ export function createLinuxWindow(deps: LinuxWindowDeps) {
   let shown = true;
   let minimized = false;
   let destroyed = false;
-  let pagesLost = 0;
+  let pagesLost: number[] = [];
 
   const tell = (run: string, input?: unknown) => {
     if (!destroyed) helper.tell(id, run, input);
@@ -54,13 +56,15 @@ export function createLinuxWindow(deps: LinuxWindowDeps) {
 
   async function answer({ number, text }: HelperEvent): Promise<void> {
     const sender = frame;
-    const request = decode(text as string) as { number: number; channel: string; args: unknown[] };
     let reply: string;
+    let request: { number: number; channel: string; args: unknown[] } | undefined;
     try {
+      // Any script of the page may have written it.
+      request = decode(text as string) as typeof request & object;
       const value = await deps.answer(request.channel, sender, request.args);
       reply = encode({ number: request.number, value } satisfies Down);
     } catch (error) {
-      reply = encode({ number: request.number, failure: codeOf(error) } satisfies Down);
+      reply = encode({ number: request?.number ?? 0, failure: codeOf(error) } satisfies Down);
     }
     if (sender === frame) tell('answer', { number: number as number, text: reply });
   }
@@ -152,7 +156,8 @@ export function createLinuxWindow(deps: LinuxWindowDeps) {
           // The helper has refused it already; the page never leaves.
           return navigateListeners.forEach(({ run }) => run({ prevent() {} }));
         case 'pageLost':
-          if (++pagesLost <= pageRestarts) return loadAgain();
+          pagesLost = [...pagesLost.filter((time) => time > deps.now() - restartWindow), deps.now()];
+          if (pagesLost.length <= pageRestarts) return loadAgain();
           deps.report("The window's page failed again and again; the window was closed.");
           tell('destroy');
           return gone();

@@ -66,17 +66,17 @@ test('the new start waits for the end of this one and gets its arguments unchang
   const next = [
     '/bin/sh',
     '-c',
-    'kill -0 "$1" 2>/dev/null && echo early > "$0"; printf "%s|" "$@" > "$0.new"; mv "$0.new" "$0"',
+    '[ -e "$0.ending" ] || early=early; printf "%s|" $early "$@" > "$0.new"; mv "$0.new" "$0"',
   ];
   const program = `
+    import { writeFileSync } from 'node:fs';
     import { startAgainAfterExit } from ${JSON.stringify(import.meta.resolve('./relaunch.ts'))};
     startAgainAfterExit({ command: [...${JSON.stringify([...next, noted])}, String(process.pid), 'two words', '"$HOME"'] });
-    setTimeout(() => console.log('still here'), 300);
+    setTimeout(() => writeFileSync(${JSON.stringify(`${noted}.ending`)}, ''), 300);
   `;
   const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', program], {
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'ignore', 'inherit'],
   });
-  child.stdout.on('data', () => expect(() => readFileSync(noted)).toThrow());
   await new Promise((done) => child.on('close', done));
   await expect.poll(() => readFileSync(noted, 'utf8'), { timeout: 5000 }).toBe(`${child.pid}|two words|"$HOME"|`);
 });

@@ -18,9 +18,9 @@ export interface AccountServiceDeps {
   client: {
     validateOrigin(baseURL: unknown): string;
     /** With the device header when the login has a device id. */
-    capabilities(login: Login): Promise<any>;
+    capabilities(login: Login, signal?: AbortSignal): Promise<any>;
     /** Without the device header. */
-    summary(login: Login): Promise<any>;
+    summary(login: Login, signal?: AbortSignal): Promise<any>;
     /** Best effort, and soon over. */
     pauseDevice(owner: ProfileView): Promise<void>;
   };
@@ -88,15 +88,16 @@ export function createAccountService(deps: AccountServiceDeps): AccountService {
     },
   });
 
-  function breakFence(): void {
+  /** Ends what still runs for the account, which learns why. */
+  function breakFence(reason: Error): void {
     const broken = fence;
     fence = new AbortController();
-    broken.abort();
+    broken.abort(reason);
   }
 
   function advance(): void {
     epoch++;
-    breakFence();
+    breakFence(accountChanged());
   }
 
   function changeInPlace(held: Profile, change: Partial<Profile>): void {
@@ -109,19 +110,20 @@ export function createAccountService(deps: AccountServiceDeps): AccountService {
   const session = createCredentialSession({
     getProfile: () => profile,
     async verify(owner) {
-      const capabilities = await client.capabilities(owner);
+      const { signal } = fence;
+      const capabilities = await client.capabilities(owner, signal);
       if (capabilities?.spaceId !== owner.spaceId) throw accountChanged();
-      await verifyOwner(owner as Profile);
+      await verifyOwner(owner as Profile, signal);
     },
-    onInvalidated() {
-      breakFence();
+    onInvalidated(refusal) {
+      breakFence(refusal);
       lifecycle.invalidated();
     },
   });
 
-  async function verifyOwner(owner: Profile): Promise<void> {
+  async function verifyOwner(owner: Profile, signal?: AbortSignal): Promise<void> {
     if (owner.mode !== 'official') return;
-    const summary: unknown = await client.summary(owner);
+    const summary: unknown = await client.summary(owner, signal);
     if (owner.accountId ? !session.isCurrent(owner) : owner !== profile) throw accountChanged();
     const accountId = accountIdentity(summary);
     if (!owner.accountId) await adopt(owner, accountId);

@@ -7,7 +7,7 @@ interface Dependencies {
   /** Proves the credential to the service. Gets the very object that `getProfile` gave. */
   verify: (owner: Owner) => Promise<void>;
   /** The service refused the current login. */
-  onInvalidated: () => void;
+  onInvalidated: (refusal: Error) => void;
 }
 
 type Possible = Owner | null | undefined;
@@ -78,7 +78,7 @@ export function createCredentialSession({ getProfile, verify, onInvalidated }: D
     verified = false;
     rejected = true;
     revision++;
-    onInvalidated();
+    onInvalidated(error as Error);
     return true;
   }
 

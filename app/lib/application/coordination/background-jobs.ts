@@ -98,7 +98,7 @@ export function backgroundJobs(deps: BackgroundJobsDeps) {
     reconnect: {
       interval: second,
       async run() {
-        void deps.signalReception.refresh();
+        refreshQuietly(deps.signalReception);
         await deps.agentAccess.refreshVerifiedRoutes();
         await receiver.tick();
       },
@@ -123,6 +123,11 @@ export function backgroundServices(deps: BackgroundServicesDeps): BackgroundServ
     deps.signalReception,
     { start() {}, stop: () => deps.dataMaintenance.drain() },
   ];
+}
+
+/** Nobody waits for it, and it shows its failures itself. */
+function refreshQuietly(reception: { refresh(catchUp?: boolean): unknown }, catchUp?: boolean) {
+  Promise.resolve(reception.refresh(catchUp)).catch(() => {});
 }
 
 export interface ChangeReactionsDeps {
@@ -156,14 +161,14 @@ export function createChangeReactions(deps: ChangeReactionsDeps) {
   return ({ type }: Pick<AppChange, 'type'>) => {
     switch (type) {
       case 'authorization.changed':
-        void signalReception.refresh();
+        refreshQuietly(signalReception);
         return prepareSetup();
       case 'operation.changed':
       case 'receiver.changed':
-        return void signalReception.refresh();
+        return refreshQuietly(signalReception);
       case 'connections.changed':
         deps.forgetSignalCapabilities();
-        void signalReception.refresh(true);
+        refreshQuietly(signalReception, true);
         return prepareSetup();
       case 'rules.changed':
         return prepareSetup();

@@ -72,7 +72,13 @@ export function createBackgroundLifecycle(deps: BackgroundLifecycleDeps) {
     start() {
       if (controller) return;
       controller = new AbortController();
-      for (const service of services) service.start();
+      for (const service of services) {
+        try {
+          service.start();
+        } catch (error) {
+          report?.('start', error);
+        }
+      }
       for (const [name, job] of Object.entries(jobs)) {
         const timer = timers.setInterval(() => void trigger(name), job.interval);
         timer.unref?.();

@@ -150,6 +150,7 @@ export function createOperationCoordinator({
         holding = false;
         mine.holders--;
         if (mine.holders === 0) closure = null;
+        finishDrains();
       };
     },
     async allowTrustedCallbacks(task, { exclude } = {}) {

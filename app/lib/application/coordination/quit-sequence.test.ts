@@ -27,9 +27,12 @@ function setUp(deps: Partial<QuitSequenceDeps> = {}) {
   };
   const quit = createQuitSequence({
     app: { quit: askToQuit, exit: (code) => happened.push(`exited with ${code}`) },
-    startup: { settled: async () => {}, complete: () => true, finish: async () => {}, interrupt: () => {} },
+    startup: { settled: async () => {}, complete: () => true, finish: async () => {} },
+    interrupt: () => {},
+    displayLost: () => false,
     account,
     lifecycle,
+    operations,
     scheduleRelaunch: async () => note('relaunch scheduled')(),
     closing: { socket: note('socket closed'), tray: note('tray removed') },
     stopUpdateChecks: note('update checks stopped'),
@@ -111,17 +114,6 @@ it('goes on to the end when something cannot be closed', async () => {
   expect(happened).toEqual(['receiver stopped', 'tray removed', 'ended']);
 });
 
-it('leaves the drain of an account change alone', async () => {
-  const { happened, lifecycle, askToQuit, settled } = setUp();
-  const change = lifecycle.reserve('account-connect');
-  await change.prepare();
-  askToQuit();
-  await settled();
-  expect(happened).toEqual(['receiver stopped', 'error shown: connection_operation_in_progress', 'window shown']);
-  change();
-  expect(happened.at(-1)).toBe('work resumed');
-});
-
 it('leaves an update install alone, whose own quit then passes', async () => {
   let cleaned!: () => void;
   const { happened, account, quit, askToQuit, settled } = setUp();
@@ -166,12 +158,34 @@ it('completes a start-up that it cut short before any work resumes', async () =>
         await new Promise(setImmediate);
         happened.push('account loaded');
       },
-      interrupt,
     },
+    interrupt,
   });
   receiver.stop = () => Promise.reject(new Error('receiver_stuck'));
   askToQuit();
   expect(interrupt).toHaveBeenCalledOnce();
   await settled();
   expect(happened.slice(0, 2)).toEqual(['account loaded', 'work resumed']);
+});
+
+it('waits for the account change that goes on, and then ends', async () => {
+  const { happened, lifecycle, askToQuit, settled } = setUp();
+  const change = lifecycle.reserve('account-connect');
+  await change.prepare();
+  askToQuit();
+  await new Promise(setImmediate);
+  expect(happened).toEqual(['receiver stopped']);
+  change();
+  await settled();
+  expect(happened.at(-1)).toBe('ended');
+});
+
+it('starts again when somebody opens the application while it ends', async () => {
+  const { happened, quit, askToQuit, settled } = setUp();
+  expect(quit.startAgain()).toBe(false);
+  askToQuit();
+  expect(quit.startAgain()).toBe(true);
+  await settled();
+  expect(happened).toContain('relaunch scheduled');
+  expect(happened.at(-1)).toBe('exited with 0');
 });

@@ -2,7 +2,7 @@ import type { Held, ShellApp } from '../../../shell/shell.js';
 import type { AccountService } from '../../contracts/account.js';
 import { codeOf } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
-import type { OperationLifecycle } from '../../contracts/operations.js';
+import type { OperationCoordinator, OperationLifecycle } from '../../contracts/operations.js';
 
 export interface QuitSequenceDeps {
   app: Pick<ShellApp, 'quit' | 'exit'>;
@@ -15,17 +15,20 @@ export interface QuitSequenceDeps {
      * when nothing was skipped, rejects when the start-up has failed.
      */
     finish(): Promise<unknown>;
-    /** Ends what may take long: the keychain's prompt, the migration of a long history. */
-    interrupt(): void;
   };
+  /** Ends what may take long: the keychain's prompt, the migration of a long history, waiting for the service. */
+  interrupt(): void;
   account: Pick<AccountService, 'recovery' | 'cleanup'>;
   lifecycle: Pick<OperationLifecycle, 'prepare'> & { resumeWork(): void };
+  operations: Pick<OperationCoordinator, 'admissionClosed' | 'released'>;
   scheduleRelaunch(): Promise<void>;
   /** What is closed between the drain and the end of the process, by name and in order. Nothing waits for them. */
   closing: Readonly<Record<string, () => void>>;
   /** Only before a relaunch. */
   stopUpdateChecks: () => void;
   receiverChanged(): void;
+  /** Without a display there is nothing to show. */
+  displayLost(): boolean;
   reportError(code: string): void;
   redrawTray(): void;
   showWindow(): void;
@@ -48,6 +51,9 @@ export function createQuitSequence(deps: QuitSequenceDeps) {
       await startup.settled().catch(() => {});
       await deps.account.recovery;
       await deps.account.cleanup;
+      // An account change or an installation ends first. An update install quits by itself.
+      while (deps.operations.admissionClosed && !quitting) await deps.operations.released();
+      if (quitting) return;
       reopen = await lifecycle.prepare('quit');
       if (relaunchRequested) {
         await note('desktop', 'desktop_relaunch_requested');
@@ -88,7 +94,7 @@ export function createQuitSequence(deps: QuitSequenceDeps) {
     deps.reportError(code);
     void note('runtime', code, { error: code });
     deps.redrawTray();
-    deps.showWindow();
+    if (!deps.displayLost()) deps.showWindow();
   }
 
   return {
@@ -107,10 +113,16 @@ export function createQuitSequence(deps: QuitSequenceDeps) {
       event.prevent();
       if (quitRequested) return;
       quitRequested = true;
-      if (!startup.complete()) startup.interrupt();
+      deps.interrupt();
       deps.redrawTray();
       if (relaunchRequested) deps.receiverChanged();
       running = quit();
+    },
+    /** Somebody opens the application while it ends: false when it doesn't. */
+    startAgain(): boolean {
+      if (quitting) void deps.scheduleRelaunch();
+      relaunchRequested ||= quitRequested;
+      return quitting || quitRequested;
     },
     relaunch() {
       relaunchRequested = true;
@@ -126,6 +138,7 @@ export function createQuitSequence(deps: QuitSequenceDeps) {
         quitting = false;
         reopenAfterInstall();
         reopenAfterInstall = undefined;
+        if (quitRequested) running = quit();
       }
       lifecycle.resumeWork();
     },

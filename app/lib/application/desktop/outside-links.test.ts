@@ -9,6 +9,7 @@ function setUp({ packaged = false } = {}) {
     shell: { app: { packaged }, openAddress: async (address) => void opened.push(address) },
     account: { profile: { baseURL: 'https://service.example' } as ProfileView },
     underEnabledGitlab: (address) => address.startsWith('http://git.example/'),
+    developmentService: 'http://127.0.0.1:7000',
     developmentHelpOrigin: 'http://localhost:4000',
     displayLocale: () => 'zh-CN',
   });
@@ -17,6 +18,7 @@ function setUp({ packaged = false } = {}) {
 
 test.each([
   ['https://anywhere.example/a?b=1#c', 'https://anywhere.example/a?b=1#c'],
+  ['http://127.0.0.1:7000/connect?a=1', 'http://127.0.0.1:7000/connect?a=1'],
   ['http://git.example/team/project', 'http://git.example/team/project'],
   ['http://localhost:4000/docs/quickstart', 'http://localhost:4000/docs/quickstart'],
   [product.supportURL, product.supportURL],

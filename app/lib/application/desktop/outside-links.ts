@@ -10,6 +10,8 @@ export interface OutsideLinksDependencies {
   account: Pick<AccountService, 'profile'>;
   /** Whether the address lies under an enabled self-managed GitLab of the account. */
   underEnabledGitlab(address: string): boolean;
+  /** The service of an unpackaged build, whose pages may lie on this computer. */
+  developmentService: string;
   /** Where an unpackaged build reads its help from; may be empty. */
   developmentHelpOrigin: string;
   displayLocale(): DisplayLocale;
@@ -30,6 +32,7 @@ export function createOutsideLinks(deps: OutsideLinksDependencies) {
   const isAllowed = (url: URL) => {
     if (url.username || url.password) return false;
     if (url.protocol === 'https:' || url.href === product.supportURL) return true;
+    if (!shell.app.packaged && url.origin === deps.developmentService) return true;
     return (url.protocol === 'http:' && deps.underEnabledGitlab(url.href)) || isDevelopmentHelp(url);
   };
 

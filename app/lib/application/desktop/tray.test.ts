@@ -19,7 +19,7 @@ const idle = {
   pushHealth: {},
   receiveEstablished: true,
   stoppedByUser: false,
-  health: {},
+  health: () => ({}),
 };
 
 function setUp(locale = 'zh-CN') {

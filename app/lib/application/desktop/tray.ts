@@ -53,7 +53,7 @@ export function createTray(deps: TrayDependencies): Tray {
       reconnecting: receiver.reconnecting,
       pushState: receiver.pushEnabled ? receiver.pushState : 'disabled',
       receiveEstablished: receiver.receiveEstablished,
-      receiverHealth: receiver.health,
+      receiverHealth: receiver.health(),
     });
 
   const state = () => {

@@ -18,7 +18,7 @@ export interface AccountFilesDeps {
   log: Log;
   platform?: NodeJS.Platform;
   timers?: Timers;
-  /** Milliseconds that the macOS keychain has for an answer. */
+  /** Milliseconds that the macOS keychain has for an answer. Elsewhere a quit is the only end of the wait. */
   readTimeout?: number;
 }
 
@@ -41,7 +41,7 @@ export function createAccountFiles({
   async function read(): Promise<{ profile: Profile; rewrite: boolean }> {
     const envelope = JSON.parse(await readFile(file(), 'utf8')) as SecureEnvelope | null;
     if (envelope?.version !== 1 && envelope?.version !== 2) throw new Failure('unsupported_data_version');
-    const { value, sealAgain } = platform === 'darwin' ? await openInTime(envelope) : await open(envelope);
+    const { value, sealAgain } = await openUnlessCancelled(envelope);
     if (envelope.version === 1) {
       const backup = `${file()}.v1.backup`;
       await copyFile(file(), backup);
@@ -50,19 +50,21 @@ export function createAccountFiles({
     return { profile: value as Profile, rewrite: sealAgain || envelope.version === 1 };
   }
 
-  async function open(envelope: SecureEnvelope, signal?: AbortSignal) {
+  async function open(envelope: SecureEnvelope, signal: AbortSignal) {
     await available();
-    signal?.throwIfAborted();
+    signal.throwIfAborted();
     return openJSON(secureStorage, envelope);
   }
 
-  /** The macOS keychain may prompt, or never answer. */
-  async function openInTime(envelope: SecureEnvelope) {
+  /** The system may ask the user for a password first, or never answer. */
+  async function openUnlessCancelled(envelope: SecureEnvelope) {
     const read = new AbortController();
     reading = read;
     let timer: TimerHandle | undefined;
     const givenUp = new Promise<never>((_, fail) => {
-      timer = timers.setTimeout(() => fail(new Failure('system_keychain_unavailable')), readTimeout);
+      if (platform === 'darwin') {
+        timer = timers.setTimeout(() => fail(new Failure('system_keychain_unavailable')), readTimeout);
+      }
       read.signal.addEventListener('abort', () => fail(read.signal.reason as Error));
     });
     try {

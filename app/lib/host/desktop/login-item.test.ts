@@ -6,7 +6,7 @@ import { desktopExec, setLoginItem } from './login-item.js';
 
 test('on Linux an autostart entry comes and goes', async () => {
   const home = temporaryFolder();
-  const app = { executable: '/opt/Tavirn/tavirn', setOpenAtLogin() {} };
+  const app = { startCommand: ['/usr/bin/node', '/opt/Tavirn/main.js'] as const, setOpenAtLogin() {} };
   const place = { identifier: 'test.tavirn', platform: 'linux' as const, environment: {}, home };
   const folder = join(home, '.config/autostart');
 
@@ -17,24 +17,21 @@ test('on Linux an autostart entry comes and goes', async () => {
       'Type=Application',
       'Version=1.0',
       'Name=Tavirn',
-      'Exec="/opt/Tavirn/tavirn"',
+      'Exec="/usr/bin/node" "/opt/Tavirn/main.js"',
       'Terminal=false',
       'X-GNOME-Autostart-enabled=true',
       '',
     ].join('\n'),
   );
-  await setLoginItem(app, true, { ...place, environment: { APPIMAGE: '/home/me/Tavirn.AppImage' } });
-  expect(await readdir(folder)).toEqual(['test.tavirn.desktop']);
-  expect(await readFile(join(folder, 'test.tavirn.desktop'), 'utf8')).toContain('Exec="/home/me/Tavirn.AppImage"\n');
   await setLoginItem(app, false, place);
   await setLoginItem(app, false, place);
   expect(await readdir(folder)).toEqual([]);
 });
 
 test('the command survives the two escapings of a desktop entry', () => {
-  expect(desktopExec('/a b/100%')).toBe('"/a b/100%%"');
-  expect(desktopExec('/a"$`\\b')).toBe(String.raw`"/a\\"\\$\\` + '`' + String.raw`\\\\b"`);
+  expect(desktopExec(['/a b/100%'])).toBe('"/a b/100%%"');
+  expect(desktopExec(['/a"$`\\b'])).toBe(String.raw`"/a\\"\\$\\` + '`' + String.raw`\\\\b"`);
   for (const path of ['tavirn', '/a\nExec=/bin/sh', '/a\0b']) {
-    expect(() => desktopExec(path)).toThrow('invalid_autostart_executable');
+    expect(() => desktopExec([path])).toThrow('invalid_autostart_executable');
   }
 });

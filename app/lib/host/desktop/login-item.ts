@@ -14,7 +14,7 @@ export interface LoginItemPlace {
 
 /** Turns opening the application at login on or off. */
 export async function setLoginItem(
-  app: Pick<ShellApp, 'executable' | 'setOpenAtLogin'>,
+  app: Pick<ShellApp, 'startCommand' | 'setOpenAtLogin'>,
   enabled: boolean,
   { identifier, platform, environment, home }: LoginItemPlace,
 ): Promise<void> {
@@ -29,7 +29,7 @@ export async function setLoginItem(
     'Type=Application',
     'Version=1.0',
     'Name=Tavirn',
-    `Exec=${desktopExec(environment.APPIMAGE || app.executable)}`,
+    `Exec=${desktopExec(app.startCommand)}`,
     'Terminal=false',
     'X-GNOME-Autostart-enabled=true',
   ];
@@ -44,8 +44,10 @@ export async function setLoginItem(
 }
 
 /** Quotes the command of a desktop entry, whose values are escaped once more as texts. */
-export function desktopExec(executable: string): string {
-  if (!isAbsolute(executable) || /[\r\n\0]/.test(executable)) throw new Failure('invalid_autostart_executable');
-  const quoted = executable.replaceAll('%', '%%').replace(/[\\"`$]/g, '\\$&');
-  return `"${quoted.replaceAll('\\', '\\\\')}"`;
+export function desktopExec(command: readonly [string, ...string[]]): string {
+  if (!isAbsolute(command[0]) || command.some((part) => /[\r\n\0]/.test(part))) {
+    throw new Failure('invalid_autostart_executable');
+  }
+  const quoted = (part: string) => part.replaceAll('%', '%%').replace(/[\\"`$]/g, '\\$&');
+  return command.map((part) => `"${quoted(part).replaceAll('\\', '\\\\')}"`).join(' ');
 }

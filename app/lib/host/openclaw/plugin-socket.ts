@@ -16,6 +16,7 @@ interface PluginSocket {
 
 /** The private endpoint through which the agents' plugins reach the desktop. Only the user's own processes can open it. */
 export async function listenPluginSocket({ directory, file, endpoints, dispatch, safeError }: PluginSocket) {
+  assertSocketPath(file);
   await mkdir(directory, { recursive: true, mode: 0o700 });
   await chmod(directory, 0o700);
   await removeStaleSocket(file);
@@ -52,7 +53,15 @@ export async function listenPluginSocket({ directory, file, endpoints, dispatch,
     server.close();
     throw error;
   }
+  // What fails later concerns one connection.
+  server.on('error', () => {});
   return server;
+}
+
+/** The system cuts longer names, and the socket would lie somewhere else. */
+export function assertSocketPath(file: string) {
+  const longest = process.platform === 'darwin' ? 103 : 107;
+  if (Buffer.byteLength(file) > longest) throw new Failure('agent_socket_path_too_long');
 }
 
 export type PluginServer = Server;
