@@ -12,6 +12,8 @@ const layers = [
   layer('app/lib/repositories', ['application', 'clients']),
   layer('app/lib/clients', ['application', 'repositories']),
   layer('app/lib/host', ['application', 'repositories', 'clients']),
+  // The Bridge is a program of its own, and the application's services are not its.
+  layer('bridge', ['application', 'composition', 'stand-ins', 'shell', 'window', 'service']),
 ];
 
 function layer(folder, above) {
@@ -35,7 +37,7 @@ function layer(folder, above) {
 }
 
 export default ts.config(
-  { ignores: ['dist/', 'node_modules/', '.bench/', '.local/', '.setup/', 'test-results/'] },
+  { ignores: ['bin/', 'dist/', 'node_modules/', '.bench/', '.local/', '.setup/', 'test-results/'] },
   js.configs.recommended,
   ...ts.configs.recommendedTypeChecked,
   ...vue.configs['flat/recommended'],

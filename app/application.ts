@@ -46,19 +46,48 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
       desktop: () => desktop,
     }),
   });
-  const artifacts: Artifacts = composeArtifacts({ ground, accounts, storage });
-  const reception: Reception = composeReception({ ground, accounts, artifacts });
-  const openclaw: OpenClaw = composeOpenClaw({ ground, accounts, artifacts, reception });
+  const artifacts: Artifacts = composeArtifacts({
+    ...{ ground, accounts, storage },
+    ...later({
+      reception: () => reception,
+      openclaw: () => openclaw,
+      sources: () => sources,
+      router: () => router,
+      coordination: () => coordination,
+      desktop: () => desktop,
+    }),
+  });
+  const reception: Reception = composeReception({
+    ...{ ground, accounts, storage },
+    ...later({
+      openclaw: () => openclaw,
+      sources: () => sources,
+      runtimes: () => runtimes,
+      router: () => router,
+      coordination: () => coordination,
+      desktop: () => desktop,
+    }),
+  });
+  const openclaw: OpenClaw = composeOpenClaw({
+    ...{ ground, accounts, artifacts, reception },
+    ...later({
+      sources: () => sources,
+      runtimes: () => runtimes,
+      router: () => router,
+      coordination: () => coordination,
+    }),
+  });
   const sources = composeSources({ ground });
   const runtimes: Runtimes = composeRuntimes({
     ground,
     accounts,
     reception,
-    ...later({ desktop: () => desktop }),
+    openclaw,
+    ...later({ coordination: () => coordination, desktop: () => desktop }),
   });
   const router: Router = composeRouter({
     ...{ ground, accounts, artifacts, reception, openclaw, sources, runtimes },
-    ...later({ desktop: () => desktop }),
+    ...later({ coordination: () => coordination, desktop: () => desktop }),
   });
   const coordination: Coordination = composeCoordination({
     ...{ ground, accounts, storage, artifacts, reception, openclaw, sources, runtimes },
@@ -73,6 +102,13 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
 
   return {
     start: desktop.start,
+
+    /** For a failure that nobody handled: notes it, lets running work end, and quits. */
+    fail(error: unknown) {
+      console.error(error);
+      void ground.log('desktop', 'desktop_unexpected_failure', { error: ground.clean(error) });
+      shell.app.quit();
+    },
 
     /** For a window that nobody can see: the terminal gets the address that its button would open. */
     async signIn() {

@@ -3,8 +3,9 @@ import { migrateDomains } from '../app/lib/repositories/storage/index.js';
 import { startIngestion } from '../test/support/store/ingestion.js';
 import { partition, sha256, writeCommit } from '../test/support/store/journal.js';
 import { device, eventRecord } from '../test/support/store/records.js';
-import { gateEntry, lookAtJournals, rawWrites, readEverything, withEvents } from './store/floors.js';
+import { gateEntry, lookAtJournals, rawWrites, readEverything, withStore } from './store/floors.js';
 import { buildHistory, comment } from './store/history.js';
+import { measureList, measureProjection, measureTimeline } from './store/timelines.js';
 import { judge, longestBlock, measure, timed, type Goal } from './store/measure.js';
 
 const allowedBlock = 50;
@@ -13,12 +14,16 @@ const allowedBlock = 50;
 export async function run(args: string[]): Promise<boolean> {
   const events = Number(args[args.indexOf('--events') + 1] ?? 0) || 10_000;
   const statePath = await buildHistory(events);
+  const long = await buildHistory(events, 1);
   const rounds = events > 20_000 ? 5 : 11;
   const blocks: number[] = [];
   const goals = [
     ...(await measurePages(statePath, events, rounds)),
     ...(await measureComments(statePath, events, blocks)),
     await measureTick(statePath, rounds, blocks),
+    await measureList(statePath, rounds),
+    await measureProjection(long, rounds),
+    ...(await measureTimeline(long, rounds, blocks)),
   ];
   const memory = peakMemory();
   // Last: the application leaves this to a process of its own.
@@ -107,7 +112,7 @@ async function measurePages(statePath: string, events: number, rounds: number): 
   const count = 'SELECT count(*) FROM events WHERE device = ?';
   const bare = (time: number) => {
     gateEntry(statePath);
-    withEvents(statePath, (db) => {
+    withStore(statePath, 'events', (db) => {
       const found = db.prepare<unknown[], { payload: string }>(rows).all(device, -time * 1000);
       found.forEach(({ payload }) => void JSON.parse(payload));
       db.prepare(count).get(device);
@@ -140,7 +145,7 @@ async function measurePages(statePath: string, events: number, rounds: number): 
       ...(await measure(
         rounds,
         () => page({ status: 'pending' }),
-        () => withEvents(statePath, (db) => db.prepare(scan).get(device, 'pending')),
+        () => withStore(statePath, 'events', (db) => db.prepare(scan).get(device, 'pending')),
       )),
     },
   ];

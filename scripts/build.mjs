@@ -1,5 +1,5 @@
 // Builds everything into dist/: each part only when one of the files it was made from has changed.
-import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { main, Sorry } from './run.mjs';
@@ -18,11 +18,15 @@ const parts = {
   // In parts, since the window's helper starts before most of the application is read.
   main: () => script('app/main.ts', 'main', { ...node, splitting: true, chunkNames: 'main-[hash]' }),
   'storage-worker': () => script('app/lib/repositories/storage/worker.ts', 'storage-worker', node),
+  // The Bridge: each of its commands reads only what it needs.
+  receiver: () => script('bridge/main.ts', 'receiver', { ...node, splitting: true, chunkNames: 'receiver-[hash]' }),
   service: () => script('service/main.ts', 'service', node),
+  openclaw: () => script('service/agents/openclaw/main.ts', 'openclaw', node),
   'bridge-script': () => script('app/shell/bridge-side/entry.ts', 'bridge-script', { format: 'iife' }),
   programs: () => [
     ...copy('app/shell/platform', '', (name) => name.endsWith('.mjs')),
     ...copy('app/shell/linux/gjs', 'gjs', () => true),
+    ...copy('app/integrations/openclaw', 'integrations/openclaw', (name) => /\.(mjs|json)$/.test(name)),
   ],
   window: buildWindow,
 };
@@ -30,6 +34,7 @@ const parts = {
 let bundler;
 
 export async function build() {
+  writeLauncher();
   const all = Object.entries(parts).map(async ([name, make]) => {
     const record = join(root, 'dist/.inputs', `${name}.json`);
     if (unchanged(record)) return;
@@ -48,6 +53,22 @@ export async function build() {
 
 /** Vitest calls it before the tests of the whole application. */
 export { build as setup };
+
+/**
+ * The Bridge as one executable. The shell gives way to Node, which then gets the signals itself. The port is for a
+ * signal that comes before the program can take it: Node then opens its debugger, which the program closes.
+ */
+function writeLauncher() {
+  const quoted = (path) => `'${path.replaceAll("'", `'\\''`)}'`;
+  const program = join(root, 'dist/receiver.js');
+  const options = '--no-warnings --inspect-port=0';
+  const text = `#!/bin/sh\nexec ${quoted(process.execPath)} ${options} ${quoted(program)} "$@"\n`;
+  const file = join(root, 'bin/bridge');
+  mkdirSync(join(root, 'bin'), { recursive: true });
+  // In one step, since it may be starting just now.
+  writeFileSync(`${file}.${process.pid}`, text, { mode: 0o755 });
+  renameSync(`${file}.${process.pid}`, file);
+}
 
 async function script(entry, name, options) {
   bundler = await import('esbuild');

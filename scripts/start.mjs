@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { build } from './build.mjs';
 import { hasDesktop, startDesktop } from './desktop.mjs';
 import { end, main, Sorry, startBeside } from './run.mjs';
@@ -10,6 +10,8 @@ import { root, setUp } from './setup.mjs';
 
 const local = join(root, '.local');
 const note = join(local, 'running.json');
+/** The home of the agents that come with the service. Those who really work here are never touched. */
+const agents = join(local, 'agents');
 
 await main(async () => {
   const visible = hasDesktop();
@@ -51,6 +53,8 @@ await main(async () => {
       TAVIRN_INTERNAL_CONFIGURATION: '1',
       TAVIRN_OFFICIAL_URL: address,
       TAVIRN_DESKTOP_TEST_DATA: data,
+      TAVIRN_AGENT_HOME: agents,
+      TAVIRN_AGENT_PATH: [join(agents, 'bin'), '/usr/bin', '/bin'].join(delimiter),
       ...(!visible && { TAVIRN_SIGN_IN: '1' }),
       ...(desktop?.environment ?? process.env),
     };
@@ -72,7 +76,7 @@ await main(async () => {
 });
 
 async function startService(data) {
-  const args = [join(root, 'dist/service.js'), '--state', join(local, 'service')];
+  const args = [join(root, 'dist/service.js'), '--state', join(local, 'service'), '--agents', agents];
   const child = startBeside(process.execPath, ['--enable-source-maps', ...args], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });

@@ -16,6 +16,4 @@ export const accountRoutes = ({ data }: Store): Routes => ({
   },
 
   'GET /api/v1/usage': ({ account: { usage, limits } }) => ({ usage, limits }),
-
-  'GET /api/v1/delivery-mode': () => ({ mode: 'local', version: 1, inFlight: [] }),
 });

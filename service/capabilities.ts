@@ -1,5 +1,5 @@
 import type { Routes } from './http.js';
-import type { Store } from './store.js';
+import type { ServiceData, Store } from './store.js';
 
 /** What the service offers. Each feature adds its line when its endpoints stand. */
 const offered = {
@@ -13,8 +13,22 @@ const offered = {
   dispatchVersion: 1,
   deviceStateVersion: 1,
   deviceStateReadVersion: 1,
+  push: { signalPushVersion: 1 },
+  signalPushVersion: 1,
+  receivedAckVersion: 2,
+  githubSignalVersion: 1,
+  githubSignalUpdates: true,
+  collaborationSignalVersion: 1,
+  gmailSignalsVersion: 1,
+  systemShareVersion: 1,
+  runtimeRoutingVersion: 1,
+  runtimes: ['openclaw', 'claude-code', 'codex', 'hermes', 'deepseek-harness', 'opencode'],
   connections: {},
 };
+
+/** The service's name in signed proofs. */
+export const originService = ({ capabilities }: ServiceData): unknown =>
+  capabilities.originService ?? offered.originService;
 
 export const capabilityRoutes = ({ data }: Store): Routes => ({
   'GET /api/v1/capabilities': ({ key }) => ({

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { connectedPage, expiredPage } from './connect-page.js';
 import { deviceOf } from './devices.js';
+import { deliveryOf } from './dispatches.js';
 import { check, type Answer, type Call, type Routes } from './http.js';
 import type { Account, Store } from './store.js';
 
@@ -77,7 +78,7 @@ export function createConnections({ data }: Store) {
     contacts: {},
     default_contact: account.defaultContact ?? '',
     notifications_enabled: account.notificationsEnabled ?? false,
-    delivery: { mode: 'local' },
+    delivery: { mode: deliveryOf(account).mode },
   });
 
   const startRoutes: Routes = Object.fromEntries(

@@ -1,5 +1,8 @@
 import type { ServiceStatus } from '../app/lib/contracts/desktop-status.js';
+import { artifactAt } from './artifact-addresses.js';
 import type { Fault, Faults } from './faults.js';
+import type { Comment, Feedback } from './feedback.js';
+import type { Push } from './push.js';
 import { newAccount, type Account, type Store } from './store.js';
 
 export interface Seen {
@@ -15,6 +18,8 @@ interface Parts {
   store: Store;
   faults: Faults;
   seen: Seen[];
+  push: Push;
+  feedback: Feedback;
   issueKey: (account: Account) => string;
 }
 
@@ -22,7 +27,7 @@ interface Parts {
  * What tests and curious people change behind the desktop's back; over HTTP it is POST /control/<name>.
  * All of it concerns the account in the browser.
  */
-export function createControl({ store: { data }, faults, seen, issueKey }: Parts) {
+export function createControl({ store: { data }, faults, seen, push, feedback, issueKey }: Parts) {
   const current = () => data.accounts.find(({ user }) => user.id === data.visitor)!;
   const mine = ({ account }: { account: string }) => account === data.visitor;
 
@@ -32,6 +37,12 @@ export function createControl({ store: { data }, faults, seen, issueKey }: Parts
     /** For the next calls of this path. */
     fail: ({ path, fault, times = 1 }: { path: string; fault: Fault; times?: number }) =>
       faults.plan(path, fault, times),
+
+    /** Cuts the push connections. */
+    disconnect: () => push.disconnect(),
+
+    /** What somebody writes about an artifact. */
+    comment: (written: Comment) => feedback.comment(current(), written),
 
     /** The latest calls under /api, oldest first. */
     seen: () => [...seen],
@@ -69,6 +80,23 @@ export function createControl({ store: { data }, faults, seen, issueKey }: Parts
 
     offer(capabilities: Record<string, unknown>) {
       Object.assign(data.capabilities, capabilities);
+    },
+
+    /** What the service knows of artifacts and their devices, disabled ones included. */
+    bindings: () => current().bindings ?? [],
+
+    disableBinding({ id }: { id: string }) {
+      for (const binding of current().bindings ?? []) if (binding.id === id) binding.status = 'disabled';
+    },
+
+    /** Posts an agent's answer on the platform. It comes back as feedback, like anybody's. */
+    reply(written: Comment) {
+      const account = current();
+      const { externalId: object, provider } = artifactAt(written.url);
+      const { kind = provider === 'github' ? 'issue_comment' : 'document_reply', parent_id = '' } = written;
+      const { native_id } = feedback.comment(account, { author: account.user.name, ...written });
+      (account.replies ??= []).push({ native_id, object, kind, parent_id });
+      return { native_id };
     },
 
     /** The maintenance status. Every change has a higher version, as the desktop expects it. */

@@ -19,6 +19,8 @@ export interface Call {
   account: Account;
   /** The id in the device header, '' without one. It needn't be bound yet. */
   device: string;
+  /** The one in the path, '' without one. */
+  id: string;
 }
 
 /** By method and path, such as "GET /api/v1/account". What a handler returns is answered as JSON. */

@@ -10,14 +10,16 @@ export function verifyProof(proof: unknown, publicKey: JsonWebKey, purpose: stri
   const key = createPublicKey({ key: publicKey, format: 'jwk' });
   const valid = !more.length && claims && verify(null, Buffer.from(claims), key, Buffer.from(signature, 'base64url'));
   check(valid, 'device_proof_invalid', 403);
-  const content = parsed(Buffer.from(claims, 'base64url').toString());
+  const content = readClaims(proof);
   check(content?.purpose === purpose, 'device_proof_invalid', 403);
   return content;
 }
 
-function parsed(text: string): Record<string, unknown> | null {
+/** What a signed text says of itself, before anybody checked it. */
+export function readClaims(proof: unknown): Record<string, unknown> | null {
+  const [claims = ''] = String(proof).split('.');
   try {
-    return JSON.parse(text) as Record<string, unknown> | null;
+    return JSON.parse(Buffer.from(claims, 'base64url').toString()) as Record<string, unknown> | null;
   } catch {
     return null;
   }

@@ -2,13 +2,18 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { codeOf, Failure } from '../app/lib/contracts/failure.js';
 import { accountRoutes } from './account.js';
+import { artifactBindingRoutes } from './artifact-bindings.js';
 import { capabilityRoutes } from './capabilities.js';
 import { createConnections } from './connections.js';
 import { createControl, type Control, type Seen } from './control.js';
 import { deviceRoutes } from './devices.js';
+import { dispatchRoutes } from './dispatches.js';
 import { createFaults } from './faults.js';
+import { createFeedback } from './feedback.js';
 import { check, json, readJSON, type Answer, type Call, type Routes } from './http.js';
+import { createPush } from './push.js';
 import { createSignIn, hashKey, type OpenCall } from './sign-in.js';
+import { signalRoutes } from './signals.js';
 import { openStore } from './store.js';
 
 export interface ServiceOptions {
@@ -33,20 +38,25 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const seen: Seen[] = [];
   const signIn = createSignIn(store);
   const connections = createConnections(store);
-  const control = createControl({ store, faults, seen, issueKey: signIn.issueKey });
+  const push = createPush();
+  const feedback = createFeedback(store, push);
+  const control = createControl({ store, faults, seen, push, feedback, issueKey: signIn.issueKey });
 
   const open: Routes<OpenCall> = signIn.routes;
   const routes: Routes = {
     ...capabilityRoutes(store),
     ...accountRoutes(store),
     ...deviceRoutes(store),
+    ...artifactBindingRoutes(store),
     ...connections.routes,
+    ...signalRoutes(),
+    ...dispatchRoutes(),
+    ...push.routes,
   };
 
   async function answer(request: IncomingMessage): Promise<Answer | 'drop'> {
-    // Only this computer's own names: a foreign name that leads here belongs to somebody's web page.
     const host = request.headers.host ?? '';
-    check(/^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host), 'forbidden', 403);
+    check(isOwnName(host), 'forbidden', 403);
     check(URL.canParse(`http://${host}${request.url}`), 'not_found', 404);
     const url = new URL(`http://${host}${request.url}`);
     if (url.pathname === '/connect') return signIn.page(request, url.searchParams);
@@ -88,8 +98,11 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     const caller = identify(request);
     const device = header(request, 'x-tavirn-device');
     check(/^[\w-]{0,128}$/.test(device), 'invalid_device');
-    check(Object.hasOwn(routes, call), 'not_found', 404);
-    return routes[call]!({ ...caller, device, data: input, query: url.searchParams, origin: url.origin });
+    // One id in the path, as in "POST /api/v1/dispatches/:id/resolve".
+    const [, id = ''] = /\/([0-9a-f]{32})(?=\/|$)/.exec(call) ?? [];
+    const route = id ? call.replace(id, ':id') : call;
+    check(Object.hasOwn(routes, route), 'not_found', 404);
+    return routes[route]!({ ...caller, device, id, data: input, query: url.searchParams, origin: url.origin });
   }
 
   function identify(request: IncomingMessage): Pick<Call, 'key' | 'account'> {
@@ -118,6 +131,10 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
         response.writeHead(result.status, result.headers).end(result.body);
       });
   });
+  server.on('upgrade', (request, socket, head) => {
+    if (isOwnName(request.headers.host ?? '') && request.url === '/connect') push.accept(request, socket, head);
+    else socket.destroy();
+  });
   await new Promise<void>((done, fail) => {
     server.once('error', fail).listen(port ?? data.port, '127.0.0.1', done);
   });
@@ -130,12 +147,16 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     async stop() {
       const closed = new Promise((done) => server.close(done));
       server.closeAllConnections();
+      push.disconnect();
       faults.releaseAll();
       await closed;
       await store.save();
     },
   };
 }
+
+/** Only this computer's own names: a foreign name that leads here belongs to somebody's web page. */
+const isOwnName = (host: string) => /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host);
 
 const header = (request: IncomingMessage, name: string) => {
   const value = request.headers[name];

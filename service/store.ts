@@ -1,9 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JsonWebKey } from 'node:crypto';
+import type { SignalSource } from '../app/lib/contracts/bridge.js';
 import type { ServiceStatus } from '../app/lib/contracts/desktop-status.js';
 import { systemCode } from '../app/lib/contracts/failure.js';
 import { atomicJSON } from '../app/lib/host/files.js';
+import type { Binding, Reply } from './artifact-bindings.js';
 
 /** Everything the service knows. It is plain JSON, so that a folder can keep it across restarts. */
 export interface ServiceData {
@@ -33,8 +35,17 @@ export interface Account {
   deleted: boolean;
   /** By platform. */
   connections?: Record<string, Record<string, unknown>>;
+  bindings?: Binding[];
+  replies?: Reply[];
+  signals?: Signal[];
+  tasks?: Task[];
   defaultContact?: string;
   notificationsEnabled?: boolean;
+  /** Where feedback is handed to agents: in the cloud, or by the computers themselves. */
+  delivery?: { mode: 'cloud' | 'migrating' | 'local'; version: number };
+  /** The phone may share to this account until then. */
+  shareGrant?: { active: boolean; expiresAt: number };
+  githubSignals?: { collaboration: boolean; updates: boolean; missing_permissions: string[] };
 }
 
 export interface Key {
@@ -54,6 +65,23 @@ export interface Device {
   /** Absent until the device has bound its route. */
   publicKey?: JsonWebKey;
   revoked?: boolean;
+}
+
+/** A piece of feedback that some computers of the account haven't fetched yet. */
+export interface Signal {
+  source: SignalSource;
+  /** Ids of those computers. */
+  waiting: string[];
+  item: Record<string, unknown> & { id: string };
+}
+
+/** The same feedback for the conversation that made its artifact. */
+export interface Task {
+  device: string;
+  /** The agent's, such as "openclaw". */
+  runtime: string;
+  status: 'offered' | 'received' | 'uncertain';
+  item: Record<string, unknown> & { id: string };
 }
 
 export interface Store {

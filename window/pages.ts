@@ -2,6 +2,7 @@ import { defineAsyncComponent, type Component } from 'vue';
 import type { PageName } from './foundation/state.js';
 import { whenOpened } from './foundation/when-opened.js';
 import ApplicationUpdate from './screens/ApplicationUpdate.vue';
+import PluginUpdate from './screens/PluginUpdate.vue';
 
 export interface Page {
   name: PageName;
@@ -26,14 +27,29 @@ export interface PageHandle {
 /** A new screen: write it in `screens/` and name it here, with `whenOpened`. Navigation and shell do the rest. */
 export const primaryPages: readonly Page[] = [
   { name: 'home', icon: 'home', title: '首页', screen: defineAsyncComponent(() => import('./screens/HomeView.vue')) },
-  { name: 'agents', icon: 'agent', title: 'Agent 平台' },
+  {
+    name: 'agents',
+    icon: 'agent',
+    title: 'Agent 平台',
+    screen: whenOpened(() => import('./screens/agents/AgentsView.vue')),
+  },
   { name: 'platforms', icon: 'plug', title: '接入' },
   { name: 'notifications', icon: 'bell', title: '消息提醒' },
 ];
 
 export const dataPages: readonly Page[] = [
-  { name: 'records', icon: 'records', title: '事件记录' },
-  { name: 'relationships', icon: 'link', title: '关联关系' },
+  {
+    name: 'records',
+    icon: 'records',
+    title: '事件记录',
+    screen: whenOpened(() => import('./screens/records/RecordsView.vue')),
+  },
+  {
+    name: 'relationships',
+    icon: 'link',
+    title: '关联关系',
+    screen: whenOpened(() => import('./screens/relationships/RelationshipsView.vue')),
+  },
   { name: 'collaborations', icon: 'community', title: '协作' },
 ];
 
@@ -42,7 +58,8 @@ export const pageByName: ReadonlyMap<PageName, Page> = new Map(
 );
 
 /** What opens over the pages. */
-export const overlays: { settings: Component; applicationUpdate: Component; pluginUpdate?: Component } = {
+export const overlays: { settings: Component; applicationUpdate: Component; pluginUpdate: Component } = {
   settings: whenOpened(() => import('./screens/settings/SettingsView.vue')),
   applicationUpdate: ApplicationUpdate,
+  pluginUpdate: PluginUpdate,
 };

@@ -1,7 +1,20 @@
 import type { AppChange } from '../lib/contracts/app-change.js';
 import type { Capabilities } from '../lib/contracts/account.js';
 import type { DesktopStatus } from '../lib/contracts/desktop-status.js';
+import type {
+  AskRelationships,
+  RelationshipAnswer,
+  RelationshipRequest,
+} from '../lib/contracts/artifacts/relationship-requests.js';
+import type {
+  ExecuteIntegration,
+  IntegrationAnswers,
+  IntegrationInput,
+} from '../lib/contracts/openclaw/integration.js';
+import type { RulesPolicy, RulesQuery } from '../lib/contracts/openclaw/rules.js';
 import type { Preferences, PreferencesPatch } from '../lib/contracts/preferences.js';
+import type { LegacyReminderInput, ReminderAnswer, ReminderInput } from '../lib/contracts/reminders.js';
+import type { DeviceNotificationsAnswer, DeviceNotificationsInput } from '../lib/contracts/signal-reception.js';
 import type { UpdateState } from '../lib/contracts/updates.js';
 
 type Input = Record<string, unknown>;
@@ -21,15 +34,15 @@ export interface Requests {
   recoverPreferences(): { ready: boolean };
   preferences(patch: PreferencesPatch): Preferences;
   completeSetup(input?: { prepareOnly?: boolean }): DesktopStatus | { canceled: true };
-  feishu(input: Input): Answer;
+  feishu(input: LegacyReminderInput): unknown;
   feishuSetup(input: Input): Answer;
   larkSetup(input: Input): Answer;
-  notifications(input: Input): Answer;
-  deviceNotifications(input: Input): Answer;
-  relationships(input: Input): Answer;
+  notifications(input: ReminderInput): ReminderAnswer;
+  deviceNotifications(input: DeviceNotificationsInput): DeviceNotificationsAnswer;
+  relationships(input: RelationshipRequest): RelationshipAnswer;
   browserReviews(input: Input): Answer;
-  agentIntegration(input: Input): Answer;
-  agentRules(input?: Input): Answer;
+  agentIntegration(input: IntegrationInput): IntegrationAnswers[IntegrationInput['action']];
+  agentRules(input?: RulesQuery): RulesPolicy;
   deliveryMigration(): Answer;
   copy(text: string): { ok: true };
   account(): Answer;
@@ -47,7 +60,7 @@ export interface Requests {
   start(manual?: boolean): Answer;
   stop(remember?: boolean): void;
   reconnectReceiver(): Answer;
-  register(input: Input): Answer;
+  register(input: Input): { ok: true };
   logs(query?: Input): LogPageAnswer;
   exportLogs(input: { scope: 'all' | 'page'; pageToken?: string }): Answer;
   openURL(address: string): void;
@@ -126,8 +139,12 @@ type Unsubscribe = () => void;
 
 /** `window.tavirn` */
 export type TavirnBridge = {
-  [Name in RequestName]: (...args: RequestArguments<Name>) => Promise<RequestAnswer<Name>>;
+  [Name in Exclude<RequestName, 'relationships' | 'agentIntegration'>]: (
+    ...args: RequestArguments<Name>
+  ) => Promise<RequestAnswer<Name>>;
 } & {
+  relationships: AskRelationships;
+  agentIntegration: ExecuteIntegration;
   onChanged(listener: (change: AppChange) => void): Unsubscribe;
   onReceiverChanged(listener: () => void): Unsubscribe;
   onHistoryChanged(listener: (revision: number, preview: null) => void): Unsubscribe;
@@ -138,4 +155,7 @@ export type TavirnBridge = {
 export interface WindowFacts {
   /** macOS draws its window buttons over the page. */
   nativeControlsOverlay: boolean;
+  /** How the page looks until it has read the status. */
+  theme?: Preferences['theme'];
+  locale?: string;
 }

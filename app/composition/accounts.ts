@@ -38,7 +38,7 @@ interface Needs {
     stop(remember: boolean): Promise<unknown>;
     syncReminderLocale(value: DisplayLocale, guard: () => void): Promise<void>;
   };
-  router: { api: ServiceCall };
+  router: { api: ServiceCall; backgroundApi: ServiceCall };
   coordination: {
     lifecycle: OperationLifecycle & { resumeWork(): void };
     currentStatus(): DesktopStatus;
@@ -71,6 +71,9 @@ export interface AccountFollower {
   drain?(): Promise<unknown>;
 }
 
+/** For the service to confirm a change while the application quits. */
+const changePatience = 5000;
+
 /** The account, its service and its language. */
 export function composeAccounts({ ground, storage, reception, router, coordination, desktop }: Needs) {
   const { shell, app, build, places, operations, secureStorage, platform, log, publish, leaving } = ground;
@@ -82,6 +85,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   const maintenanceActive = () => officialService() && maintenance.state().phase === 'maintenance';
   const maintenanceReactions = createMaintenanceReactions({
     cacheFile: places.statusFile,
+    origin: build.officialURL,
     active: maintenanceActive,
     cancelAuthorization: () => officialLogin.cancel(),
     stopReceiver: () => reception.stop(false),
@@ -96,10 +100,10 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   });
   const request = createServiceRequest(build.officialURL, maintenance);
 
-  // A quit doesn't wait for answers that nobody will read.
-  let waiting = new AbortController();
-  const untilQuit = (...signals: (AbortSignal | undefined)[]) =>
-    AbortSignal.any([waiting.signal, ...signals.filter((signal) => signal !== undefined)]);
+  // A quit doesn't wait for answers that nobody will read, and not long for a change to be confirmed.
+  let waiting = { reads: new AbortController(), changes: new AbortController() };
+  const untilQuit = (kind: keyof typeof waiting, ...signals: (AbortSignal | undefined)[]) =>
+    AbortSignal.any([waiting[kind].signal, ...signals.filter((signal) => signal !== undefined)]);
 
   // The account itself.
   const avatar = createAccountAvatar({ fetcher: shell.fetch });
@@ -127,9 +131,23 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     client: {
       validateOrigin: build.validateOrigin,
       capabilities: ({ baseURL, key, deviceId }, signal) =>
-        request(baseURL, key, '/api/v1/capabilities', undefined, deviceId, signal && cancelledBy(untilQuit(signal))),
+        request(
+          baseURL,
+          key,
+          '/api/v1/capabilities',
+          undefined,
+          deviceId,
+          signal && cancelledBy(untilQuit('reads', signal)),
+        ),
       summary: ({ baseURL, key }, signal) =>
-        request(baseURL, key, '/api/v1/account', undefined, undefined, signal && cancelledBy(untilQuit(signal))),
+        request(
+          baseURL,
+          key,
+          '/api/v1/account',
+          undefined,
+          undefined,
+          signal && cancelledBy(untilQuit('reads', signal)),
+        ),
       pauseDevice: (owner) => deviceState.pause(reception.capabilities, owner),
     },
     lifecycle: {
@@ -148,14 +166,18 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
       quitting: leaving,
       cancelAuthorization: () => officialLogin.cancel(),
       startAuthorization: () => coordination.lifecycle.resumeWork(),
-      connecting: () => followers.forEach((follower) => follower.connecting?.()),
+      connecting() {
+        routes.reset();
+        followers.forEach((follower) => follower.connecting?.());
+      },
+      async introduce(capabilities) {
+        const send: ServiceCall = (endpoint, data) => authenticatedRequest(account.profile, endpoint, data);
+        await routes.ensure(capabilities, send).catch(() => {});
+      },
       drain,
       loaded: (owner) => followers.forEach((follower) => follower.loaded?.(owner)),
       // The scheduler starts with the release of the account's lease: beside it, the first jobs would find no room.
-      connected(owner) {
-        routes.reset();
-        followers.forEach((follower) => follower.connected?.(owner));
-      },
+      connected: (owner) => followers.forEach((follower) => follower.connected?.(owner)),
       async reset(owner) {
         for (const follower of followers) await follower.reset?.(owner);
       },
@@ -195,7 +217,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     signal: () => account.signal,
     isCurrent: session.isCurrent,
   });
-  const { request: authenticatedRequest } = createTavirnClient({
+  const client = createTavirnClient({
     session,
     epoch: () => account.epoch,
     assertAvailable() {
@@ -205,6 +227,15 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     },
     send: request,
   });
+  const authenticatedRequest: typeof client.request = async (...call) => {
+    try {
+      return await client.request(...call);
+    } catch (error) {
+      // The next call that needs one makes a new route.
+      if (['device_route_required', 'device_route_revoked'].includes(codeOf(error))) routes.reset();
+      throw error;
+    }
+  };
 
   // How it shows itself.
   const preferences: PreferencesService = createPreferencesService({
@@ -227,7 +258,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   const overview = createAccountOverview({
     account,
     loginSession: session,
-    api: (...call) => router.api(...call),
+    api: (...call) => router.backgroundApi(...call),
     preferences,
     avatar,
   });
@@ -324,9 +355,11 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     /** Gives up reading the stored account, and waiting for the service. */
     interrupt() {
       files.cancelRead();
-      const interrupted = waiting;
-      waiting = new AbortController();
-      interrupted.abort(new Failure('application_is_quitting'));
+      const { reads, changes } = waiting;
+      waiting = { reads: new AbortController(), changes: new AbortController() };
+      const reason = new Failure('application_is_quitting');
+      reads.abort(reason);
+      setTimeout(() => changes.abort(reason), changePatience).unref();
     },
     /** Resolves when everything about the account, its rules, the preferences and the maintenance is on disk. */
     async drain() {

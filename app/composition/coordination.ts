@@ -63,7 +63,7 @@ export function composeCoordination(needs: Needs) {
     nativeUpdates: runtimes.updates,
     accountBinding: ground.accountBinding,
     eligible: guards.canProbe,
-    installationRunning: () => Boolean(openclaw.integration.operation?.running),
+    installationRunning: () => Boolean(openclaw.integration.operation()?.running),
     inspectAgent: openclaw.inspect,
     changed() {
       desktop.updateTray();
@@ -142,8 +142,13 @@ export function composeCoordination(needs: Needs) {
   return {
     lifecycle,
     trigger: background.trigger,
+    get backgroundSignal() {
+      return background.signal;
+    },
     refresh: probes.refresh,
     canMaintainData: guards.canMaintainData,
+    canPrepareSetup: guards.canPrepareSetup,
+    receptionScope: guards.receptionScope,
     currentStatus,
     requests: {
       status: currentStatus,

@@ -70,6 +70,7 @@ export function composeDesktop(needs: Needs) {
     platform,
     presence,
     bridgeScript: readFileSync(join(app.applicationFolder, 'dist/bridge-script.js'), 'utf8'),
+    appearance: () => ({ theme: preferences.snapshot().preferences.theme, locale: preferences.displayLocale() }),
     developmentURL: build.developmentURL,
     startupComplete: () => startUp.complete(),
     quitting: () => quit.quitting,
@@ -235,6 +236,8 @@ export function composeDesktop(needs: Needs) {
     app.on('quitRequest', quit.onQuitRequest);
     app.on('allWindowsClosed', () => {});
     await app.ready();
+    // Only for the look of the window: what is wrong with them, the start finds out.
+    await preferences.load().catch(() => {});
     startUp.start();
     mainWindow.open();
     authorizationReturn.windowOpened();
@@ -258,6 +261,11 @@ export function composeDesktop(needs: Needs) {
     checkForUpdates: () => updates?.checkInBackground?.(),
     listenToPlugins: openclaw.listenToPlugins,
     chooseFile: (title: string) => shell.dialogs.openFile(mainWindow.current()!, { title: nativeText(title) }),
+    chooseNewFile: (name: string) =>
+      shell.dialogs.saveFile(mainWindow.current()!, {
+        defaultPath: name,
+        filters: [{ name: 'JSON', extensions: ['json'] }],
+      }),
     /** Shows the window with a question. */
     async confirm({ title, message, detail, yes }: { title: string; message: string; detail: string; yes: string }) {
       mainWindow.show();

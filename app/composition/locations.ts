@@ -1,12 +1,14 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { Failure } from '../lib/contracts/failure.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
-import { accountFolder, accountStatePath } from '../lib/domain/account/account-scope.js';
+import { accountFolder, accountStatePath, historyPartition } from '../lib/domain/account/account-scope.js';
+import { openClawPluginDirectory } from '../lib/host/openclaw/plugin-sources.js';
+import { signalDatabaseFile } from '../lib/repositories/reception/signal-inbox.js';
 import type { ShellApp } from '../shell/shell.js';
 
 /** Where everything lies. Each path is made anew, so that another account or data folder counts at once. */
 export function createLocations(
-  app: Pick<ShellApp, 'dataFolder' | 'packaged' | 'resourcesFolder' | 'applicationFolder'>,
+  app: Pick<ShellApp, 'dataFolder' | 'packaged' | 'resourcesFolder' | 'applicationFolder' | 'unpackedFolder'>,
   testData: string | undefined,
   profile: () => ProfileView | null,
 ) {
@@ -16,14 +18,9 @@ export function createLocations(
     return owner && accountFolder(root(), owner);
   };
 
-  function openClawDirectory() {
-    const plugin = join('integrations', 'tavirn-origin');
-    const inside = join(root(), plugin);
-    const shared = app.packaged || !testData;
-    return shared && !existsSync(inside) && !existsSync(`${inside}.previous`)
-      ? join(`${root()}-openclaw`, plugin)
-      : inside;
-  }
+  /** Beside the data folder, so that OpenClaw needn't look inside; a test's lies in its own. */
+  const openClawDirectory = () =>
+    openClawPluginDirectory(root(), app.packaged || !testData ? `${root()}-openclaw` : undefined);
 
   return {
     root,
@@ -31,7 +28,24 @@ export function createLocations(
     socketFile: () => join(root(), 'agent.sock'),
     statusFile: () => join(root(), 'official-service-status.json'),
     openClawDirectory,
+    /** The release of the plugin that the application brings along. */
+    pluginSource: () => join(app.unpackedFolder, 'dist/integrations/openclaw'),
+    pluginCache: () => join(root(), 'plugin-cache'),
+    /** The programs that agents run on their side lie below it. */
+    scripts: () => join(app.unpackedFolder, 'dist'),
+    /** All accounts of this desktop. */
+    spaces: () => join(root(), 'spaces'),
+    /** What the Bridge is told. Its journals and the account's stores lie beside it. */
+    bridgeFile() {
+      const account = folder();
+      if (!account) throw new Failure('service_not_connected');
+      return join(account, 'bridge.json');
+    },
+    /** Through it the Bridge reaches the conversations of native runtimes. */
+    runtimeDriver: () => join(app.packaged ? app.resourcesFolder : app.applicationFolder, 'dist/lib/runtime-driver.js'),
     statePath: (owner: ProfileView) => accountStatePath(root(), owner),
+    rulesFile: (owner: ProfileView) => join(accountFolder(root(), owner), 'agent-rules.json'),
+    signalFile: (owner: ProfileView) => signalDatabaseFile(accountFolder(root(), owner), historyPartition(owner)),
     /** The activity log lies below it. */
     diagnosticRoot: () => folder() ?? join(root(), 'device-diagnostics'),
     bridgeBinary: () =>

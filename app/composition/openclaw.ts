@@ -1,28 +1,35 @@
 import type { RequestHandlers } from '../bridge/registry.js';
-import { codeOf } from '../lib/contracts/failure.js';
+import type { AgentAccess } from '../lib/application/runtimes/agent-access.js';
 import type { FullStatus } from '../lib/contracts/desktop-status.js';
-import { listenPluginSocket, type PluginServer } from '../lib/host/openclaw/plugin-socket.js';
-import * as standIn from '../stand-ins/index.js';
-import type { Accounts } from './accounts.js';
-import type { Artifacts } from './artifacts.js';
-import type { Ground } from './ground.js';
-import type { Reception } from './reception.js';
+import { later } from './later.js';
+import { composeIntegration } from './openclaw-integration.js';
+import { composePlugins, type PluginNeeds, type Plugins } from './plugins.js';
 
-interface Needs {
-  ground: Ground;
-  accounts: Accounts;
-  artifacts: Artifacts;
-  reception: Reception;
+interface Needs extends PluginNeeds {
+  runtimes: PluginNeeds['runtimes'] & { access: AgentAccess };
 }
 
 /** The plugin inside OpenClaw, the collaboration rules, and what agents' plugins ask over the socket. */
-export function composeOpenClaw({ ground, accounts }: Needs) {
-  const { operations, places } = ground;
-  const rules = standIn.createRulesService();
-  const integration = standIn.createOpenClawIntegration();
-  const updates = standIn.createPluginUpdates();
-  const commands = standIn.createPluginCommands();
-  let socket: PluginServer | undefined;
+export function composeOpenClaw(needs: Needs) {
+  const { ground, accounts } = needs;
+  const { integration, host, updates, inspect, checkConnection } = composeIntegration({
+    ...needs,
+    ...later({ plugins: () => plugins }),
+  });
+  const plugins: Plugins = composePlugins({
+    ...needs,
+    integration: {
+      running(binding) {
+        const operation = integration.operation();
+        return operation?.binding === binding && operation.running;
+      },
+      async activated(installationId) {
+        integration.invalidateHealth();
+        await host.confirmBackup(installationId);
+      },
+    },
+  });
+  const { rules } = plugins;
 
   const forget = () => {
     integration.reset();
@@ -33,40 +40,27 @@ export function composeOpenClaw({ ground, accounts }: Needs) {
   function status(): Pick<FullStatus, 'integration' | 'integrationOperation' | 'openClawPaused' | 'pluginUpdate'> {
     const profile = ground.profile();
     const binding = ground.accountBinding();
-    const { operation, health } = integration;
+    const operation = integration.operation();
+    const health = integration.health();
     return {
       integration: (health?.binding === binding ? health.result : profile?.integration) ?? { installed: false },
       integrationOperation: operation?.binding === binding ? operation : null,
       openClawPaused: profile?.openClawPaused ?? false,
-      pluginUpdate: (accounts.session.state.connected && !operation?.running && updates.snapshot()) || null,
+      pluginUpdate: accounts.session.state.connected && !operation?.running ? updates.snapshot() : null,
     };
   }
 
   return {
+    ...plugins,
     integration,
-    rules,
     updates,
     observe: integration.observe,
-    /** For the start-up, which a plugin from an earlier installation must not stop. */
-    inspect: () => (ground.profile()?.integration?.installed ? standIn.inspectOpenClawPlugin() : undefined),
-    async listenToPlugins() {
-      socket ??= await listenPluginSocket({
-        directory: places.root(),
-        file: places.socketFile(),
-        endpoints: standIn.pluginEndpoints,
-        dispatch: commands.dispatch,
-        safeError: (error) => ground.clean(codeOf(error)),
-      });
-    },
-    closeSocket: () => void socket?.close(),
+    inspect,
+    checkConnection,
     status,
     requests: {
+      ...plugins.requests,
       agentIntegration: integration.execute,
-      agentRules(input) {
-        const reads = input?.action === undefined || input.action === 'get';
-        const query = () => rules.query(input);
-        return reads ? query() : operations.run('rules-write', {}, query);
-      },
     } satisfies Partial<RequestHandlers>,
   };
 }

@@ -1,75 +1,91 @@
 import type { RequestHandlers } from '../bridge/registry.js';
 import { receiverStatus } from '../lib/application/reception/receiver-status.js';
-import { codeOf } from '../lib/contracts/failure.js';
-import * as standIn from '../stand-ins/index.js';
-import type { Accounts } from './accounts.js';
-import type { Artifacts } from './artifacts.js';
-import type { Ground } from './ground.js';
+import { createSetupPreparation } from '../lib/application/reception/setup-preparation.js';
+import type { DesktopStatus } from '../lib/contracts/desktop-status.js';
+import { Failure } from '../lib/contracts/failure.js';
+import type { RulesPolicy } from '../lib/contracts/openclaw/rules.js';
+import { integrationReady } from '../lib/domain/openclaw/integration.js';
+import { composeReceiver, type ReceiverNeeds } from './receiver.js';
+import { composeReminders } from './reminders.js';
+import { composeSignals, type SignalNeeds } from './signals.js';
 
-interface Needs {
-  ground: Ground;
-  accounts: Accounts;
-  artifacts: Artifacts;
+interface Needs extends ReceiverNeeds, SignalNeeds {
+  // Built later.
+  openclaw: ReceiverNeeds['openclaw'] & {
+    readonly rules: { query(): Promise<Pick<RulesPolicy, 'providers' | 'rules'>> };
+  };
+  runtimes: ReceiverNeeds['runtimes'] & { readonly agent: string };
+  desktop: ReceiverNeeds['desktop'] & SignalNeeds['desktop'];
+  coordination: ReceiverNeeds['coordination'] &
+    SignalNeeds['coordination'] & { canPrepareSetup(): boolean; currentStatus(): DesktopStatus };
 }
 
 /** Feedback on its way in: the Bridge that delivers it, the signal inbox, reminders, and the set-up that starts it all. */
-export function composeReception({ ground, accounts }: Needs) {
-  const { operations, publish, log } = ground;
-  const receiver = standIn.createReceiverService({ notifyReceiverChanged: () => publish('receiver.changed') });
-  const signals = standIn.createSignalReception();
-  const setup = standIn.createSetupPreparation();
-  const reminders = standIn.createNotificationSettings();
-  const executionHost = standIn.createExecutionAdminHost();
-  const executionAdmin = standIn.createExecutionAdmin();
-  let bridgeVersion = '';
-
-  accounts.follow({
-    connecting: receiver.clearCapabilities,
-    connected: () => receiver.resetLogin(false),
-    reset: standIn.resetReminders,
-    cleared() {
-      receiver.reportError('');
-      receiver.resetLogin(true);
+export function composeReception(needs: Needs) {
+  const { ground, accounts, openclaw, runtimes, router, coordination } = needs;
+  const { operations } = ground;
+  const signals = composeSignals(needs);
+  const reminders = composeReminders({ ground, accounts, router, receiver: () => bridge.receiver });
+  const bridge: ReturnType<typeof composeReceiver> = composeReceiver({
+    ...needs,
+    signalReception: signals.reception,
+    notifications: reminders.sending,
+  });
+  const { receiver } = bridge;
+  const setup = createSetupPreparation({
+    captureContext: () => accounts.contexts.capture((profile) => profile),
+    state: () => router.backgroundApi('/api/v1/state'),
+    agents: (records) => runtimes.summary(records),
+    capabilities: () => router.backgroundApi('/api/v1/capabilities'),
+    async inspectOpenClaw(detect) {
+      if (detect) await runtimes.access.detect();
+      const integration = await openclaw.integration.execute({ action: 'status' });
+      if (!integrationReady({ agent: runtimes.agent, integration })) throw new Failure('openclaw_integration_required');
     },
-    invalidated: () => receiver.reportError('login_required'),
+    rules: () => openclaw.rules.query(),
+    savePrepared: (_context, guard) =>
+      accounts.account.update((profile) => ({ ...profile, setupPrepared: true }), guard),
+    startReceiver: () => receiver.start(),
+    status: () => coordination.currentStatus(),
+    receiverRevision: () => receiver.receiverStartRevision,
+    canRun: () => coordination.canPrepareSetup(),
   });
 
   return {
     receiver,
-    signals,
+    commands: bridge.commands,
+    signals: signals.reception,
+    attachments: signals.attachments,
     setup,
-    reminders,
-    sendingReminders: false,
+    reminders: reminders.settings,
+    get sendingReminders() {
+      return reminders.active;
+    },
     get capabilities() {
       return receiver.deviceCapabilities;
     },
     stop: receiver.stop,
-    fenceDeletion: standIn.fenceDeletion,
-    clearSignalHistory: standIn.clearSignalHistory,
-    forgetSignalCapabilities: standIn.forgetSignalCapabilities,
-    syncReminderLocale: standIn.syncReminderLocale,
-    receiveDeviceNotifications: standIn.receiveDeviceNotifications,
-    handleShare: standIn.handleMacShare,
-    async readBridgeVersion() {
-      bridgeVersion = await executionHost.version().catch((error: unknown) => {
-        void log('bridge', '无法读取 Bridge 版本', { error: codeOf(error) });
-        return '';
-      });
-    },
-    status: () => ({ ...receiverStatus(receiver, ground.profile()), bridgeVersion }),
+    fenceDeletion: bridge.fenceDeletion,
+    clearSignalHistory: signals.clear,
+    forgetSignalCapabilities: signals.forgetCapabilities,
+    syncReminderLocale: reminders.syncLocale,
+    receiveDeviceNotifications: signals.notifications.receive,
+    handleShare: signals.handleShare,
+    readBridgeVersion: bridge.readVersion,
+    status: () => ({ ...receiverStatus(receiver, ground.profile()), bridgeVersion: bridge.version }),
     requests: {
       start: (manual = true) => receiver.start(manual),
       stop: (remember = true) => receiver.stop(remember),
       reconnectReceiver: receiver.reconnectReceiver,
       completeSetup: (input) => operations.run('setup', {}, () => setup.execute(input)),
-      deliveryMigration: executionAdmin.migrateDelivery,
-      resolve: executionAdmin.resolve,
-      feishu: (input) => operations.run('notification-legacy', {}, () => reminders.legacy(input)),
+      deliveryMigration: bridge.admin.migrateDelivery,
+      resolve: bridge.admin.resolve,
+      feishu: (input) => operations.run('notification-legacy', {}, () => reminders.settings.legacy(input)),
       notifications(input) {
-        const execute = () => reminders.execute(input);
+        const execute = () => reminders.settings.execute(input);
         return input?.action === 'status' ? execute() : operations.run('notification-settings', {}, execute);
       },
-      deviceNotifications: standIn.deviceNotifications,
+      deviceNotifications: signals.notifications.execute,
     } satisfies Partial<RequestHandlers>,
   };
 }

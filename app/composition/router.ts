@@ -21,12 +21,13 @@ interface Needs {
   sources: Sources;
   runtimes: Runtimes;
   // Built later.
+  coordination: { readonly backgroundSignal: AbortSignal | undefined };
   desktop: { readonly canReturnFromBrowser: boolean };
 }
 
 /** The generic service call: some of its paths are answered on this computer, the others by the hosted service. */
 export function composeRouter(needs: Needs) {
-  const { ground, accounts, artifacts, reception, openclaw, sources, runtimes, desktop } = needs;
+  const { ground, accounts, artifacts, reception, openclaw, sources, runtimes, coordination, desktop } = needs;
   const { account, preferences } = accounts;
 
   const connections = createConnectionsService({
@@ -40,7 +41,7 @@ export function composeRouter(needs: Needs) {
       context.assertCurrent();
       const presentation = { locale: preferences.displayLocale(), openApp: desktop.canReturnFromBrowser };
       const body = authorizationRequestData(endpoint, data, presentation);
-      const until = accounts.untilQuit(context.signal, signal);
+      const until = accounts.untilQuit(data === undefined ? 'reads' : 'changes', context.signal, signal);
       return accounts.authenticatedRequest(account.require(), endpoint, body, until);
     },
     merge: async (_context, state) => deviceSnapshot(state, account.require()),
@@ -50,9 +51,15 @@ export function composeRouter(needs: Needs) {
     log: ground.log,
   });
   const api: ServiceCall = createServiceCall(connections, reception.attachments(connections.request), ground.publish);
+  const backgroundApi: ServiceCall = (endpoint, data, signal) => {
+    const ended = coordination.backgroundSignal;
+    return api(endpoint, data, signal && ended ? AbortSignal.any([signal, ended]) : (signal ?? ended));
+  };
 
   return {
     api,
+    /** For work that nobody waits for: a quit or an account change ends it. */
+    backgroundApi,
     requests: { api: (endpoint, data) => api(endpoint, data) } satisfies Partial<RequestHandlers>,
   };
 }

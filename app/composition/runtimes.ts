@@ -1,31 +1,90 @@
 import type { RequestHandlers } from '../bridge/registry.js';
+import { createAgentAccess } from '../lib/application/runtimes/agent-access.js';
+import { createRuntimeConfigurationService } from '../lib/application/runtimes/runtime-configuration.js';
+import { createNativeUpdateChecks } from '../lib/application/runtimes/native-update-checks.js';
+import { createRuntimeRequests, type ConfigureRuntime } from '../lib/application/runtimes/runtime-requests.js';
 import type { FullStatus, RuntimeRow } from '../lib/contracts/desktop-status.js';
 import { Failure } from '../lib/contracts/failure.js';
-import * as standIn from '../stand-ins/index.js';
+import type { OperationLifecycle } from '../lib/contracts/operations.js';
+import { systemTimers } from '../lib/contracts/time.js';
+import { createAgentProbe } from '../lib/host/openclaw/agent-probe.js';
 import type { Accounts } from './accounts.js';
+import { composeAgentConnections } from './agent-connections.js';
 import type { Ground } from './ground.js';
+import { composeNativeRuntimes } from './native-runtimes.js';
+import type { OpenClaw } from './openclaw.js';
 import type { Reception } from './reception.js';
 
 interface Needs {
   ground: Ground;
   accounts: Accounts;
   reception: Reception;
+  openclaw: OpenClaw;
   // Built later.
+  coordination: { lifecycle: OperationLifecycle; refresh(options: { updates: boolean }): Promise<unknown> };
   desktop: { chooseFile(title: string): Promise<string | null> };
 }
 
 /** The agents on this computer and their access to feedback. */
-export function composeRuntimes({ ground, accounts, reception: { receiver }, desktop }: Needs) {
-  const { operations } = ground;
-  const access = standIn.createAgentAccess();
-  const checks = standIn.createConnectionCheck();
-  const connections = standIn.createAgentConnections();
-  const updates = standIn.createNativeUpdateChecks();
+export function composeRuntimes({ ground, accounts, reception, openclaw, coordination, desktop }: Needs) {
+  const { operations, environments, log } = ground;
+  const native = composeNativeRuntimes(ground);
+  const probe = createAgentProbe({
+    searchPath: () => environments.searchPATH,
+    environment: environments.agentEnv,
+    log,
+    home: environments.home,
+  });
+  const access = createAgentAccess({
+    account: accounts.account,
+    operations,
+    lifecycle: { drainReceiver: (owner) => coordination.lifecycle.drainReceiver(owner) },
+    receiver: reception.receiver,
+    async writers() {
+      await accounts.account.drain();
+      await openclaw.rules.drain();
+    },
+    quitting: ground.leaving,
+    receiverChanged: () => ground.publish('receiver.changed'),
+    log,
+    timers: systemTimers,
+    probe,
+    openclaw: openclaw.integration,
+    runtimeSummary: native.runtime.summary,
+  });
+  async function changed() {
+    await coordination.refresh({ updates: false });
+    ground.publish('agents.changed');
+  }
+  const updates = createNativeUpdateChecks({
+    check: (manifest) => native.packages.check(manifest, native.host.version()),
+    changed: () => ground.publish('receiver.changed'),
+    now: Date.now,
+  });
+  const { connections, checks, ...agentConnections } = composeAgentConnections({
+    ...{ ground, accounts, reception, openclaw, native, access, probe, changed },
+    configure: (...request) => configure(...request),
+  });
 
-  const clearChecks = () => {
-    checks.clear();
-    connections.clearTests();
-  };
+  const configuration = createRuntimeConfigurationService({
+    captureContext: () =>
+      accounts.contexts.capture(({ baseURL, spaceId, runtimes }) => ({ baseURL, spaceId, runtimes })),
+    account: accounts.account,
+    saveManifest: (context, manifest) =>
+      accounts.account.update(
+        (profile) => ({ ...profile, runtimes: { ...profile.runtimes, [manifest.instanceId!]: manifest } }),
+        context.assertCurrent,
+      ),
+    ...{ access, runtime: native.runtime, packages: native.packages, host: native.host },
+    refreshUpdates: updates.refresh,
+  });
+  const configure: ConfigureRuntime = createRuntimeRequests({
+    ...{ configuration, connections, checks, log },
+    captureContext: () => accounts.contexts.capture(),
+    changed,
+  });
+
+  const clearChecks = agentConnections.clear;
   accounts.follow({
     loaded(owner) {
       clearChecks();
@@ -55,11 +114,7 @@ export function composeRuntimes({ ground, accounts, reception: { receiver }, des
       agentVersion: profile?.agentVersion,
       nativePluginUpdates:
         profile && accounts.session.state.connected ? updates.snapshot(key, profile.runtimes, rows) : {},
-      pluginUpdateBlocked:
-        operations.connectionBusy ||
-        operations.activeRegistrations > 0 ||
-        Boolean(receiver.starting) ||
-        receiver.stopping,
+      pluginUpdateBlocked: access.updateBlocked,
     };
   }
 
@@ -67,11 +122,12 @@ export function composeRuntimes({ ground, accounts, reception: { receiver }, des
     access,
     updates,
     clearChecks,
+    confirmConnection: checks.confirm,
     get agent() {
       return access.binary;
     },
-    summary: standIn.runtimeSummary,
-    configure: standIn.configureRuntime,
+    summary: native.runtime.summary,
+    configure,
     status,
     requests: {
       detectAgent: detect,

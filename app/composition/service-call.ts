@@ -1,3 +1,4 @@
+import type { createSignalAttachments } from '../lib/application/reception/signal-attachments.js';
 import type { PublishChange } from '../lib/contracts/app-change.js';
 import type { ServiceCall } from '../lib/contracts/account.js';
 import { Failure } from '../lib/contracts/failure.js';
@@ -7,8 +8,13 @@ const pulled =
   /^\/api\/v1\/(?:(?:github|collaboration|gmail|share)-signals|local\/(?:github-signals|signals))(?:[/?]|$)/;
 
 /** The generic service call as the window and most services get it. */
-export function createServiceCall(router: { request: ServiceCall }, publish: PublishChange): ServiceCall {
+export function createServiceCall(
+  router: { request: ServiceCall },
+  attachments: ReturnType<typeof createSignalAttachments>,
+  publish: PublishChange,
+): ServiceCall {
   return async (endpoint, data, signal) => {
+    if (data === undefined && attachments.matches(endpoint)) return attachments.read(endpoint, signal);
     if (pulled.test(endpoint) && endpoint !== '/api/v1/github-signals/settings') throw new Failure('invalid_api_path');
     const answer: unknown = await router.request(endpoint, data, signal);
     if (endpoint === '/api/v1/connections/github/sync' && data !== undefined) publish('connections.changed', 'github');

@@ -15,8 +15,12 @@ export function composeSources({ ground }: Needs) {
   const reviews = standIn.createBrowserReviews();
 
   return {
+    /** What watches the platforms while receiving runs. */
+    collections: standIn.localCollections,
     feishu,
     lark,
+    reviews,
+    artifacts: standIn.artifactPlatforms,
     gitlab: standIn.createGitlabConfiguration(),
     /** Whether the address lies under an enabled self-managed GitLab of the account. */
     underEnabledGitlab: (address: string) => Boolean(standIn.gitlabCredentials(ground.profile(), address)?.enabled),

@@ -6,12 +6,12 @@ import { createDataMaintenance } from '../lib/application/storage/data-maintenan
 import { createHistoryClearing } from '../lib/application/storage/history-clearing.js';
 import { createDomainIngestion } from '../lib/application/storage/ingestion/domain-ingestion.js';
 import { createStorageRecovery, storageRecoveryCode } from '../lib/application/storage/storage-recovery.js';
-import type { ProjectRelationships } from '../lib/contracts/artifacts/relationship-projection.js';
 import type { FullStatus, RuntimeRow } from '../lib/contracts/desktop-status.js';
 import type { DomainContext } from '../lib/contracts/domain-context.js';
 import type { OperationLifecycle } from '../lib/contracts/operations.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
 import { historyPartition } from '../lib/domain/account/account-scope.js';
+import { projectRelationships } from '../lib/domain/artifacts/relationship-projection.js';
 import { integrationReady } from '../lib/domain/openclaw/integration.js';
 import { createSetupReset } from '../lib/host/account/setup-reset.js';
 import { directoryBytes } from '../lib/host/activity-log.js';
@@ -31,14 +31,13 @@ interface Needs {
   accounts: Accounts;
   // Built later.
   artifacts: {
-    readonly project: ProjectRelationships;
     recoverDeletions(context: DomainContext): Promise<unknown>;
     syncDeletions(context: DomainContext): Promise<unknown>;
   };
   reception: {
     /** This process is sending the account's reminders. */
     readonly sendingReminders: boolean;
-    fenceDeletion(binding: string): Promise<unknown>;
+    fenceDeletion(binding: string, context: Omit<DomainContext, 'fence'>): Promise<unknown>;
     clearSignalHistory(owner: ProfileView, options: { preservePending: boolean }): Promise<unknown>;
   };
   openclaw: { observe(): unknown };
@@ -76,7 +75,7 @@ export function composeStorage(needs: Needs) {
   /** A fresh fence for one operation on the account's local stores. */
   function domainContext(): DomainContext {
     const { owner, revision, assertCurrent } = accounts.contexts.capture((profile) => profile);
-    return {
+    const context = {
       owner,
       statePath: places.statePath(owner),
       device: owner.deviceId,
@@ -84,8 +83,8 @@ export function composeStorage(needs: Needs) {
       revision,
       senderActive: reception.sendingReminders,
       assertCurrent,
-      fence: (binding) => reception.fenceDeletion(binding),
     };
+    return { ...context, fence: (binding) => reception.fenceDeletion(binding, context) };
   }
 
   const relations = createRelationsRepository(artifactBindings);
@@ -99,7 +98,7 @@ export function composeStorage(needs: Needs) {
       agentsStore: agentsRepository,
       relationsStore: relations,
       bindingsStore: createArtifactRouting(artifactBindings),
-      project: (input) => artifacts.project(input),
+      project: projectRelationships,
     }),
     observeAgent: () => openclaw.observe(),
     runtimeRows: (records) => runtimes.summary(records),

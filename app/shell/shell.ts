@@ -87,6 +87,8 @@ export interface WindowOptions {
   title: string;
   /** macOS: the page draws the title bar, the system its buttons. */
   hiddenTitleBar?: { buttonsX: number; buttonsY: number };
+  /** The colour of the window until its page is painted. */
+  theme: 'system' | 'light' | 'dark';
   /** The built script of the window's bridge, run beside the page in a world of its own. */
   bridgeScript: string;
 }

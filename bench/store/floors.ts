@@ -7,7 +7,7 @@ import {
   noticesFolder,
   receiptsFolder,
 } from '../../app/lib/host/journal/journal-files.js';
-import { domainFile, withDomainStorage } from '../../app/lib/repositories/storage/index.js';
+import { domainFile, withDomainStorage, type Domain } from '../../app/lib/repositories/storage/index.js';
 import { partition, sha256 } from '../../test/support/store/journal.js';
 import { device } from '../../test/support/store/records.js';
 
@@ -71,8 +71,8 @@ export function rawWrites(statePath: string) {
   };
 }
 
-export function withEvents<Result>(statePath: string, run: (db: Database) => Result): Result {
-  const db = new SQLite(domainFile(statePath, 'events'), { readonly: true });
+export function withStore<Result>(statePath: string, domain: Domain, run: (db: Database) => Result): Result {
+  const db = new SQLite(domainFile(statePath, domain), { readonly: true });
   try {
     return run(db);
   } finally {

@@ -19,15 +19,14 @@ export function comment(number: number, conversations: number) {
 }
 
 /** A history of that many events as it comes to be: through the journals. It is kept for the next run. */
-export async function buildHistory(events: number): Promise<string> {
-  const folder = join('.bench', `store-${events}`);
+export async function buildHistory(events: number, conversations = Math.ceil(events / 10)): Promise<string> {
+  const folder = join('.bench', `store-${events}-${conversations}`);
   const statePath = join(folder, 'bridge.json.state');
   const complete = join(folder, 'complete');
   if (existsSync(complete)) return statePath;
 
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
-  const conversations = Math.ceil(events / 10);
   saveBindings(
     statePath,
     Array.from({ length: conversations }, (_, number) => testBinding(number)),

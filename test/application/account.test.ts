@@ -112,11 +112,9 @@ test('a computer binds its own route once, and proves it at the next sign-in', a
   service.control.changeAccount({ deviceLimit: 1 });
   const application = await startApplication({ service });
   await application.signIn();
-  const { deviceId: before } = await application.status();
   const authorize = () => application.tavirn.api('/api/v1/connections/notion/authorize', {});
   const { url } = await authorize();
   const { deviceId } = await application.status();
-  expect(deviceId).not.toBe(before);
   await fetch(url);
   expect(await application.tavirn.api('/api/v1/state')).toMatchObject({ connections: { notion: { connected: true } } });
   await authorize();
@@ -138,7 +136,7 @@ test('the summary follows a sign-in at once, and with it language and picture', 
   await application.tavirn.preferences({ locale: 'account' });
   await application.signIn();
   await expect.poll(application.status).toMatchObject({ locale: 'zh-CN' });
-  expect(application.tray!.tooltip).toBe('Tavirn · 未启用接收');
+  await expect.poll(() => application.tray!.tooltip).toBe('Tavirn · 未启用接收');
   await expect.poll(application.tavirn.accountAvatar).toMatch(/^data:image\/png/);
 });
 

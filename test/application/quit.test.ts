@@ -10,12 +10,9 @@ import { temporaryFolder } from '../support/temporary.js';
 
 /** A receiver that doesn't stop is what makes a quit fail. */
 const { stopReceiver } = vi.hoisted(() => ({ stopReceiver: vi.fn(async () => {}) }));
-vi.mock(import('../../app/stand-ins/index.js'), async (original) => {
-  const standIns = await original();
-  return {
-    ...standIns,
-    createReceiverService: (deps) => Object.assign(standIns.createReceiverService(deps), { stop: stopReceiver }),
-  };
+vi.mock(import('../../app/lib/application/reception/receiver.js'), async (original) => {
+  const { createReceiverService } = await original();
+  return { createReceiverService: (deps) => Object.assign(createReceiverService(deps), { stop: stopReceiver }) };
 });
 
 const preferencesOf = ({ dataFolder }: { dataFolder: string }) =>

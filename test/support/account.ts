@@ -74,6 +74,7 @@ export function accountCore({
       cancelAuthorization: note('cancel authorization'),
       startAuthorization: note('start scheduler'),
       connecting: () => {},
+      introduce: async () => {},
       drain: async () => {},
       loaded: (profile) => void events.push(`loaded ${profile?.accountId ?? profile?.mode ?? 'nothing'}`),
       connected: note('connected'),

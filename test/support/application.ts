@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { expect, onTestFinished } from 'vitest';
@@ -37,6 +37,7 @@ async function applicationFolder(): Promise<string> {
   symlinkSync(join(repository, 'node_modules'), join(folder, 'node_modules'));
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ version: '1.0.0', type: 'module' }));
   writeFileSync(join(folder, 'dist/bridge-script.js'), '');
+  cpSync(join(repository, 'app/integrations'), join(folder, 'dist/integrations'), { recursive: true });
   writeFileSync(join(folder, 'dist/storage-worker.js'), await (storageWorker ??= buildStorageWorker()));
   return folder;
 }
@@ -46,6 +47,7 @@ const surroundings = (
   home: string,
   platform: NodeJS.Platform,
   args: string[],
+  environment: NodeJS.ProcessEnv = {},
 ): Surroundings => ({
   platform,
   architecture: 'x64',
@@ -54,6 +56,10 @@ const surroundings = (
     TAVIRN_OFFICIAL_URL: service.address,
     TAVIRN_DESKTOP_DEV: '1',
     TAVIRN_INTERNAL_CONFIGURATION: '1',
+    // No test may meet an agent that really works here.
+    TAVIRN_AGENT_HOME: home,
+    TAVIRN_AGENT_PATH: '/usr/bin:/bin',
+    ...environment,
   },
   home,
 });
@@ -61,15 +67,17 @@ const surroundings = (
 export interface ApplicationOptions extends Partial<ScriptedShellOptions> {
   service: LocalService;
   args?: string[];
+  /** On top of what leads to the service. */
+  environment?: NodeJS.ProcessEnv;
 }
 
 /** The whole application on a scripted shell, signed in to nothing yet. It quits with the test. */
-export async function startApplication({ service, args = [], ...options }: ApplicationOptions) {
+export async function startApplication({ service, args = [], environment = {}, ...options }: ApplicationOptions) {
   const { dataFolder = temporaryFolder(), macOS } = options;
   const shell = createScriptedShell({ ...options, dataFolder, applicationFolder: await applicationFolder() });
   const application = createApplication(
     shell.shell,
-    surroundings(service, dataFolder, macOS ? 'darwin' : 'linux', args),
+    surroundings(service, dataFolder, macOS ? 'darwin' : 'linux', args, environment),
   );
   await application.start();
 

@@ -1,18 +1,24 @@
 import { flushPromises, mount } from '@vue/test-utils';
 import { onTestFinished, vi } from 'vitest';
 import type { Component } from 'vue';
-import { createStore, provideStore } from '../../window/foundation/store.js';
+import { createStore, provideStore, type Store } from '../../window/foundation/store.js';
 import { displayLanguage, fillTranslated, loadScreenTexts, localize } from '../../window/foundation/translation.js';
-import { scriptedBridge } from './scripted-window/bridge.js';
+import { scriptedBridge, type ScriptedBridge } from './scripted-window/bridge.js';
 import type { WindowStateName } from './scripted-window/states.js';
 
 // Without a listener Vue would wait some seconds for its developer tools.
 Object.assign(globalThis, { __VUE_DEVTOOLS_GLOBAL_HOOK__: { emit() {} } });
 
-type Options = { state?: WindowStateName; props?: Record<string, unknown>; slots?: Record<string, any> };
+interface Options {
+  state?: WindowStateName;
+  props?: Record<string, unknown>;
+  slots?: Record<string, any>;
+  /** What is different before the component reads anything. */
+  prepare?(window: { store: Store; scripted: ScriptedBridge }): void;
+}
 
 /** A component in the page, with a store that a scripted main process fills. Texts are English. */
-export async function mounted(component: unknown, { state = 'home', ...options }: Options = {}) {
+export async function mounted(component: unknown, { state = 'home', prepare, ...options }: Options = {}) {
   const scripted = scriptedBridge(state);
   const toasts = { success: vi.fn(), error: vi.fn(), dismiss: vi.fn() };
   const store = createStore({ bridge: scripted.tavirn, toasts, storage: { getItem: () => null, setItem() {} } });
@@ -22,6 +28,7 @@ export async function mounted(component: unknown, { state = 'home', ...options }
     provideStore(app, store);
     Object.assign(app.config.globalProperties, { $l: localize, $f: fillTranslated });
   };
+  prepare?.({ store, scripted });
   const wrapper = mount(component as Component, {
     ...options,
     attachTo: document.body,

@@ -98,6 +98,7 @@ export const deliveryStatusLabels: ReadonlyMap<string, string> = new Map([
   ['sent', '已通知'],
   ['failed', '投递失败'],
   ['uncertain', '需要核查'],
+  ['unknown', '结果未知'],
   ['cancelled', '已取消'],
   ['skipped', '无需投递'],
   ['registered', '已识别原对话'],

@@ -45,6 +45,8 @@ const accountFields = () => ({
   account: null as Loose | null,
   avatar: '',
   recent: [] as Loose[],
+  /** An empty list means something only once it was read. */
+  recentKnown: false,
   rules: null as Loose | null,
   /** By read name, while it runs. */
   loading: {} as Record<string, boolean>,

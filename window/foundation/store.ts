@@ -1,5 +1,5 @@
 import { effectScope, inject, nextTick, watch, type InjectionKey } from 'vue';
-import type { TavirnBridge } from '../../app/bridge/requests.js';
+import type { TavirnBridge, WindowFacts } from '../../app/bridge/requests.js';
 import type { Now } from '../../app/lib/contracts/time.js';
 import { createBridgeClient } from './bridge-client.js';
 import { sourcePlatforms } from './catalogues.js';
@@ -28,6 +28,8 @@ interface Deps {
   bridge: Partial<TavirnBridge> | undefined;
   toasts: Toasts;
   storage: Pick<Storage, 'getItem' | 'setItem'>;
+  /** How the page looks until the status has come. */
+  facts?: Pick<WindowFacts, 'theme' | 'locale'>;
   now?: Now;
 }
 
@@ -45,9 +47,11 @@ export function useStore(): Store {
 export const provideStore = (app: { provide(key: typeof storeKey, store: Store): unknown }, store: Store) =>
   void app.provide(storeKey, store);
 
-export function createStore({ bridge, toasts, storage, now = Date.now }: Deps) {
+export function createStore({ bridge, toasts, storage, facts = {}, now = Date.now }: Deps) {
   const api = createBridgeClient(bridge);
   const state = createWindowState();
+  if (facts.theme) state.prefs.theme = facts.theme;
+  if (facts.locale) displayLanguage.value = state.locale = facts.locale;
   const scope = effectScope(true);
   const navigation = createNavigation(state);
   const readiness = scope.run(() => createReadiness(state))!;
@@ -171,6 +175,8 @@ export function createStore({ bridge, toasts, storage, now = Date.now }: Deps) {
     reloadStatus,
     loadInitialState,
     refreshUsage,
+    /** Says that something worked, where `run` can't. */
+    announce: (text: string) => toasts.success(localize(text)),
     collaboration,
     changePreferences: preferences.change,
     ...navigation,

@@ -36,3 +36,7 @@ export const localizeSentences = (...texts: readonly string[]) =>
   texts.map((text) => localize(text)).join(displayLanguage.value.startsWith('zh') ? '' : ' ');
 
 export const fillTranslated = (text: string, values: readonly Filling[]) => fillPlaceholders(localize(text), values);
+
+/** A number of things: English has a text of its own for one of them. */
+export const counted = (count: number, one: string, many: string) =>
+  count === 1 ? localize(one) : fillTranslated(many, [count]);

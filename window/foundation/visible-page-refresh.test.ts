@@ -11,6 +11,7 @@ async function page() {
     request = useVisiblePageRefresh(
       'home',
       () => new Promise<void>((resolve, reject) => runs.push({ resolve, reject })),
+      { concerned: (type) => type === 'collaboration.changed' },
     );
     return () => h('div');
   });

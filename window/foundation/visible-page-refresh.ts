@@ -1,6 +1,14 @@
 import { onMounted, onUnmounted, watch } from 'vue';
+import type { ChangeType } from '../../app/lib/contracts/app-change.js';
 import type { PageName } from './state.js';
 import { useStore } from './store.js';
+
+interface Options {
+  /** Whether a hint makes what is shown outdated. */
+  concerned(type: ChangeType): boolean;
+  /** Until then the refresh waits. */
+  wanted?(): boolean;
+}
 
 /**
  * Runs a page's refresh only while the user sees the page, and never twice at once.
@@ -9,7 +17,7 @@ import { useStore } from './store.js';
 export function useVisiblePageRefresh(
   page: PageName,
   refresh: () => Promise<unknown>,
-  wanted: () => boolean = () => true,
+  { concerned, wanted = () => true }: Options,
 ): () => void {
   const { api, state, pageVisible } = useStore();
   let mounted = false;
@@ -41,7 +49,7 @@ export function useVisiblePageRefresh(
   onMounted(() => {
     mounted = true;
     release = api.onChanged(({ type }) => {
-      if (type === 'collaboration.changed') request();
+      if (concerned(type)) request();
     });
     document.addEventListener('visibilitychange', look);
     look();

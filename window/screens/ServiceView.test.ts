@@ -19,19 +19,23 @@ test('an own service is asked for by a bare address; the key goes only after it 
   const { wrapper, scripted, asked, button } = await mounted(ServiceView, { state: 'internal' });
   const selfHosted = wrapper.findAll('button').find((one) => one.text().startsWith('Self-hosted'))!;
   await selfHosted.trigger('click');
+  const secret = ` ${'k'.repeat(32)} `;
+  await wrapper.find('[type=url]').setValue('https://own.example/path');
+  await wrapper.find('[type=password]').setValue(secret);
+  button('Connect Services').click();
+  expect(asked('connect')).toEqual([]);
   await wrapper.find('[type=url]').setValue(' https://own.example/ ');
-  await wrapper.find('[type=password]').setValue(' key ');
   const key = () => (wrapper.find('[type=password]').element as HTMLInputElement).value;
 
   scripted.answer('connect', () => fail('invalid_api_key'));
   await wrapper.find('form').trigger('submit');
   await flushPromises();
   expect(wrapper.find('.failure').text()).toBe('invalid_api_key');
-  expect(key()).toBe(' key ');
+  expect(key()).toBe(secret);
   scripted.answer('connect', () => ({ capabilities: {} }));
   button('Connect Services').click();
   await flushPromises();
-  expect(asked('connect')).toEqual(Array(2).fill(['https://own.example', ' key ', 'self']));
+  expect(asked('connect')).toEqual(Array(2).fill(['https://own.example', secret, 'self']));
   expect(key()).toBe('');
 });
 

@@ -1,6 +1,9 @@
 import type { Runtime, Stored } from '../data-contracts/index.js';
 import type { Frozen, IntegrationRecord } from './profile.js';
+import type { IntegrationOperation } from './openclaw/integration.js';
+import type { PluginUpdate } from './openclaw/plugin-update.js';
 import type { PreferencesSnapshot } from './preferences.js';
+import type { NativeUpdatePlan } from './runtimes/plugin-releases.js';
 
 /** The maintenance state of the official service. */
 export interface ServiceStatus {
@@ -38,7 +41,8 @@ export interface MaintenanceStatus extends PreferencesSnapshot {
 
 /** Everything the window shows of the application's state, read with one request. */
 export interface FullStatus extends PreferencesSnapshot {
-  nativePluginUpdates: Record<string, Record<string, unknown>>;
+  /** By installation. */
+  nativePluginUpdates: Record<string, NativeUpdatePlan>;
   pluginUpdateBlocked: boolean;
   openClawPaused: boolean;
   storageRecovery: { error: string } | null;
@@ -53,8 +57,8 @@ export interface FullStatus extends PreferencesSnapshot {
   loginCheckFailed: boolean;
   internalConfiguration: boolean;
   integration: Frozen<IntegrationRecord>;
-  pluginUpdate: Record<string, unknown> | null;
-  integrationOperation: Record<string, unknown> | null;
+  pluginUpdate: PluginUpdate | null;
+  integrationOperation: IntegrationOperation | null;
   credentialError: string;
   baseURL?: string;
   spaceId?: string;

@@ -52,19 +52,39 @@ export interface GitlabConnection {
   version?: string;
 }
 
+/** The plugin inside OpenClaw. */
 export interface IntegrationRecord {
   installed: boolean;
-  installationId?: string;
+  /** 2 for installations that this desktop understands. */
   version?: number;
+  /** Also stands in the plugin's `connection.json`. */
+  installationId?: string;
+  installedAt?: string;
+  /** The OpenClaw at that time. */
+  hostVersion?: string;
+  /** OpenClaw has the plugin enabled and allowed. */
   enabled?: boolean;
+  /** OpenClaw hasn't confirmed that it runs this installation; `reloadIssue` is the code that tells why. */
+  reloadRequired?: boolean;
+  reloadIssue?: string | null;
+  reloadWarning?: string | null;
+  runtimeGeneration?: number;
+  /** OpenClaw kept an installation whose later steps failed. The next one completes it. */
+  installPersisted?: boolean;
+  cliExitCode?: number;
+  /** Nobody knows yet whether OpenClaw enabled the plugin. */
+  activationPending?: boolean;
+  /** The last operation left the installed copy in place. */
+  reused?: boolean;
+  /** Unix seconds. */
+  configurationCheckedAt?: number;
+  /** A conversation has reached the desktop through it. */
   verified?: boolean;
   connectionName?: string;
   connectionRemoved?: boolean;
-  reloadRequired?: boolean;
-  reloadIssue?: unknown;
-  activationPending?: boolean;
-  installPersisted?: boolean;
+  /** What an inspection found. Never stored. */
   error?: string;
+  activationCheckError?: string;
   [more: string]: unknown;
 }
 
@@ -83,6 +103,18 @@ export interface RuntimeManifest {
   version?: string;
   pluginVersion?: string;
   launchCommand?: string;
+  /** The desktop's executable at that time. It runs the plugin's scripts. */
+  node?: string;
+  /** `connection.json` in the root. */
+  configFile?: string;
+  /** The live plugin, `plugin` in the root if nothing is said. */
+  pluginPath?: string;
+  /** Set where all accounts of this desktop share the plugin. */
+  pluginReleaseDirectory?: string;
+  /** As it stands in the runtime's own settings. */
+  hookCommand?: string;
+  host?: string;
+  installed?: boolean;
   enabled?: boolean;
   /** By connection kind. Installations made before there were connections have none. */
   connections?: Record<string, RuntimeConnection>;

@@ -22,16 +22,18 @@ export const workspaceFeedbackProviders = Object.freeze(['figma', 'linear', ...b
 export interface ConnectionsState {
   connections?: Record<string, Connection | null | undefined>;
   gitlab_local?: { instances?: { enabled?: boolean }[] } | null;
-  repositories?: Record<string, { id: string | number }>;
+  repositories?: Record<string, { id: string | number; repo?: string; object?: { provider?: string } }>;
   /** By "id:" and the repository's id. */
   overrides?: Record<string, { disabled?: boolean } | null | undefined>;
-  feishu_source?: { status?: string } | null;
-  lark_source?: { status?: string } | null;
+  feishu_source?: { status?: string; enabled?: boolean } | null;
+  lark_source?: { status?: string; enabled?: boolean } | null;
 }
 
 interface Connection {
   connected?: boolean;
+  enabled?: boolean;
   status?: string;
+  authorization?: { status?: string };
   webhook_ready?: boolean;
   repositories?: { enabled?: boolean }[];
   scopes?: { state?: string }[];
@@ -43,12 +45,12 @@ export function internalFeatures(packaged = false, environment: NodeJS.ProcessEn
   return !packaged && environment.TAVIRN_INTERNAL_CONFIGURATION === '1';
 }
 
-function connection(state: ConnectionsState, provider: string): Connection {
+export function connection(state: ConnectionsState, provider: string): Connection {
   const { connections } = state;
   return (connections && Object.hasOwn(connections, provider) && connections[provider]) || {};
 }
 
-const isLive = ({ scopes }: Connection) => scopes?.some(({ state }) => state === 'live') ?? false;
+export const isLive = ({ scopes }: Connection) => scopes?.some(({ state }) => state === 'live') ?? false;
 const isAuthorized = ({ connected, needs_authorization }: Connection) => Boolean(connected) && !needs_authorization;
 
 export function notionReady(state: ConnectionsState = {}): boolean {

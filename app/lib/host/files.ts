@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { link, mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { link, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { systemCode } from '../contracts/failure.js';
 
@@ -13,14 +13,22 @@ export interface AtomicJSONOptions {
 }
 
 /** Writes a JSON file so that a reader sees the whole old or the whole new content, whatever happens to the process. */
-export async function atomicJSON(file: string, value: unknown, options: AtomicJSONOptions = {}): Promise<void> {
+export const atomicJSON = async (file: string, value: unknown, options?: AtomicJSONOptions): Promise<void> =>
+  atomicFile(file, JSON.stringify(value, null, 2), options);
+
+/** The same for any text, or for the pieces of one that is too long to be held at once. */
+export async function atomicFile(
+  file: string,
+  content: string | Iterable<string>,
+  options: AtomicJSONOptions = {},
+): Promise<void> {
   const folder = dirname(file);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const temporary = `${file}.${randomBytes(8).toString('hex')}.tmp`;
   const handle = await open(temporary, 'wx', 0o600);
   try {
     try {
-      await handle.writeFile(JSON.stringify(value, null, 2));
+      await writeFile(handle, content);
       if (options.durable) await handle.sync();
     } finally {
       await handle.close();
@@ -52,6 +60,10 @@ export async function syncFolder(folder: string): Promise<void> {
 export async function readIfPresent(file: string): Promise<string | null> {
   return unlessMissing(readFile(file, 'utf8'));
 }
+
+/** Out of the way of a new one, without losing what somebody may still read. Null when there is no such file. */
+export const setAside = (file: string) =>
+  unlessMissing(rename(file, `${file}.damaged-${randomBytes(4).toString('hex')}`));
 
 /** Null in place of a failure that says that there is no such file. */
 export async function unlessMissing<Result>(work: Promise<Result>): Promise<Result | null> {

@@ -24,32 +24,14 @@ export function registerSearch(db: Database): void {
   );
 }
 
-/** The visible relationships of one conversation, or of the device. */
+/** The visible relationships of one conversation. */
 export function relationshipsOf(
   db: Database,
   device: string,
   deleted: string,
-  conversation?: string,
+  conversation: string,
 ): Stored<'relationships'>[] {
-  const own = conversation ? 'AND conversation_id = :conversation' : '';
   const shown = `SELECT payload FROM relationships
-    WHERE device = :device ${own} AND ${visible('id', ':deleted')} ${byId}`;
-  return parsed(statement(db, shown).all({ device, deleted, conversation }));
-}
-
-/** Their timeline entries; compact ones come without the long fields. */
-export function entriesOf<Entry = Stored<'timeline_entries'>>(
-  db: Database,
-  device: string,
-  deleted: string,
-  conversation?: string,
-  compact = false,
-): Entry[] {
-  const payload = compact
-    ? `json_remove(payload, '$.title', '$.text', '$.event_items', '$.source_url', '$.actor') AS payload`
-    : 'payload';
-  const own = conversation ? 'AND conversation_id = :conversation' : '';
-  const shown = `SELECT ${payload} FROM timeline_entries
-    WHERE device = :device ${own} AND ${visible('relationship_id', ':deleted')} ${byId}`;
+    WHERE device = :device AND conversation_id = :conversation AND ${visible('id', ':deleted')} ${byId}`;
   return parsed(statement(db, shown).all({ device, deleted, conversation }));
 }

@@ -70,27 +70,6 @@ export const usage = { usage: { events: 1284 }, limits: { monthlyEvents: 5000 } 
 
 export const rules = { revision: 4, providers: ['github'], rules: { github: 'Answer in the pull request.' } };
 
-export const events = [
-  {
-    id: 'e1',
-    provider: 'github',
-    title: 'PR 新行评论',
-    generated_title: true,
-    repo: 'relay/webhooks #482',
-    created_at: now,
-  },
-  { id: 'e2', provider: 'feishu', title: '新讨论回复', generated_title: true, created_at: now - 1500 },
-  { id: 'e3', provider: 'notion', title: '新评论', generated_title: true, created_at: now - 4300 },
-  {
-    id: 'e4',
-    provider: 'github',
-    title: 'PR 评审',
-    generated_title: true,
-    repo: 'relay/console #97',
-    created_at: now - 6700,
-  },
-];
-
 export const reviews = [
   {
     id: 'f1',

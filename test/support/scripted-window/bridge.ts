@@ -1,8 +1,12 @@
 import { requestNames, type TavirnBridge } from '../../../app/bridge/requests.js';
+import type { StatusView } from '../../../window/foundation/state.js';
 import type { AppChange, ChangeType } from '../../../app/lib/contracts/app-change.js';
-import type { DesktopStatus, FullStatus } from '../../../app/lib/contracts/desktop-status.js';
+import type { DesktopStatus } from '../../../app/lib/contracts/desktop-status.js';
 import type { Preferences } from '../../../app/lib/contracts/preferences.js';
 import * as data from './account-data.js';
+import { integration, pluginDiagnostics, scriptedAgents } from './agent-data.js';
+import { eventDetail, eventPage } from './event-data.js';
+import { scriptedRelationships } from './relationship-data.js';
 import { newAccount, windowStates, type WindowStateName } from './states.js';
 
 export interface ScriptedBridge {
@@ -11,8 +15,9 @@ export interface ScriptedBridge {
   calls: [name: string, ...args: unknown[]][];
   status: DesktopStatus;
   /** Changes the status as the main process would, with a hint. */
-  update(patch: Partial<FullStatus>): void;
+  update(patch: StatusView): void;
   publish(type: ChangeType, entityId?: string): void;
+  relationships: ReturnType<typeof scriptedRelationships>;
   /** Replaces the answers of a request; a code makes it fail the way the real bridge does. */
   answer(name: string, reply: (...args: any[]) => unknown): void;
 }
@@ -26,6 +31,8 @@ export function scriptedBridge(
   const listeners = new Set<(change: AppChange) => void>();
   const calls: ScriptedBridge['calls'] = [];
   const isNew = state === 'quickstart';
+  const relationships = scriptedRelationships(isNew ? 0 : undefined);
+  const agents = scriptedAgents();
   let sequence = 0;
   let status = withPreferences(windowStates[state], preferences);
 
@@ -35,7 +42,7 @@ export function scriptedBridge(
     for (const listener of listeners) listener(change);
   }
 
-  function update(patch: Partial<FullStatus>) {
+  function update(patch: StatusView) {
     status = { ...status, ...patch } as DesktopStatus;
     publish('receiver.changed');
   }
@@ -44,17 +51,27 @@ export function scriptedBridge(
     '/api/v1/state': isNew ? {} : data.snapshot,
     '/api/v1/capabilities': data.capabilities,
     '/api/v1/usage': isNew ? { ...data.usage, usage: { events: 0 } } : data.usage,
-    '/api/v1/events': { items: isNew ? [] : data.events },
   };
+
+  function api(address: string, input?: Record<string, any>) {
+    const { pathname, searchParams } = new URL(address, 'https://tavirn.example');
+    const event = /^\/api\/v1\/events\/(.+)$/.exec(pathname)?.[1];
+    if (event) return eventDetail(decodeURIComponent(event)) ?? fail('event_not_found');
+    if (pathname === '/api/v1/events') return isNew ? { items: [], total: 0, next: null } : eventPage(searchParams);
+    if (pathname === '/api/v1/runtimes') return agents(input!);
+    return endpoints[pathname] ?? fail('not_found');
+  }
 
   const given: { [Name in keyof TavirnBridge]?: (...args: any[]) => unknown } = {
     status: () => status,
     refreshStatus: () => status,
     startupStatus: () => 'keychain',
-    api: (endpoint: string) => endpoints[endpoint.split('?')[0]!] ?? fail('not_found'),
+    api,
     account: () => ({ ...data.account, locale: status.locale }),
     accountAvatar: () => '',
     agentRules: () => (isNew ? { revision: 1, providers: [], rules: {} } : data.rules),
+    relationships: relationships.answer,
+    agentIntegration: ({ action }) => (action === 'diagnostics' ? pluginDiagnostics : integration),
     browserReviews: () => ({ items: isNew ? [] : data.reviews, total: data.reviews.length, next: null }),
     preferences(patch: Partial<Preferences>) {
       status = withPreferences(status, patch);
@@ -114,6 +131,7 @@ export function scriptedBridge(
   return {
     tavirn,
     calls,
+    relationships,
     get status() {
       return status;
     },

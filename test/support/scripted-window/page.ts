@@ -18,5 +18,9 @@ if (wanted.has('locale')) preferences.locale = wanted.get('locale') as Preferenc
 
 const scripted = scriptedBridge(state as WindowStateName, preferences);
 window.tavirn = scripted.tavirn;
-window.tavirnWindow = { nativeControlsOverlay: wanted.get('platform') === 'mac' };
+window.tavirnWindow = {
+  nativeControlsOverlay: wanted.get('platform') === 'mac',
+  theme: preferences.theme,
+  locale: preferences.locale,
+};
 Object.assign(window, { scripted });

@@ -1,5 +1,6 @@
 import type { DesktopStatus, FullStatus, ServiceStatus } from '../../../app/lib/contracts/desktop-status.js';
 import type { Preferences } from '../../../app/lib/contracts/preferences.js';
+import { integration } from './agent-data.js';
 
 const preferences: Preferences = { theme: 'system', locale: 'en', sidebarCollapsed: false, launchAtLogin: false };
 
@@ -99,6 +100,8 @@ export const receiving: FullStatus = {
   ],
 };
 
+const openClaw = { agent: '/usr/local/bin/openclaw', agentVersion: 'OpenClaw 2026.3.9' };
+
 const planned: ServiceStatus = {
   phase: 'announced',
   version: 2,
@@ -139,6 +142,32 @@ export const windowStates = {
     ...receiving,
     running: false,
     runtimeError: 'receiver_exited_check_diagnostics',
+  },
+  openclaw: { ...receiving, ...openClaw, integration },
+  'openclaw-repair': {
+    ...receiving,
+    ...openClaw,
+    integration: { ...integration, error: 'openclaw_plugin_other_source' },
+  },
+  'openclaw-installing': {
+    ...receiving,
+    ...openClaw,
+    integration,
+    integrationOperation: {
+      ...{ binding: '', kind: 'install', stage: 'plugin_enable_waiting', running: true, revision: 3 },
+      ...{ startedAt: 0, stageStartedAt: 0 },
+    },
+  },
+  'plugin-updates': {
+    ...receiving,
+    ...openClaw,
+    integration,
+    pluginUpdate: {
+      checkedAt: 0,
+      ...{ available: true, state: 'update_available', planId: 'plan-2', installedVersion: '0.2.5', version: '0.3.0' },
+      changes: ['Binds Frame.io files as soon as they are uploaded.', 'Says why a document could not be bound.'],
+    },
+    nativePluginUpdates: { 'codex-1': { status: 'available', version: '0.3.0', revision: 'bundled' } },
   },
   // The two that never get as far as a status.
   startup: signedOut,

@@ -1,11 +1,12 @@
 import { expect } from 'vitest';
 import { eventsRepository } from '../../../app/lib/repositories/events/events-sqlite.js';
-import { relationsRepository } from './ingestion.js';
+import { readDomain } from '../../../app/lib/repositories/storage/index.js';
 import { device } from './records.js';
 
 /** Everything that is stored, but for clocks and for what only counts writes. */
 export function contentOf(statePath: string): string[] {
-  const { revision: _revision, projection_revision, ...relations } = relationsRepository.read(statePath, device);
+  const [state] = readDomain(statePath, 'relations', 'metadata', device);
+  const { revision: _revision, projection_revision, ...totals } = state!;
   expect(projection_revision).toBe(eventsRepository.revision(statePath, device));
   const observations = eventsRepository.observations(statePath, device);
   // Derived observations are named after the order in which they were saved: here, by their place in their event.
@@ -16,8 +17,11 @@ export function contentOf(statePath: string): string[] {
     counts.set(event_id, place + 1);
     names.set(id, `${event_id} ${place}`);
   }
-  const { entries, relationships, artifacts, conversations, agents, ...totals } = relations;
-  const records = [entries, relationships, artifacts, conversations, agents!, observations];
+  const relations = (['timeline_entries', 'relationships', 'artifacts'] as const).map((table) =>
+    readDomain(statePath, 'relations', table, device),
+  );
+  const agents = (['conversations', 'agents'] as const).map((table) => readDomain(statePath, 'agents', table, device));
+  const records = [...relations, ...agents, observations];
   return [...records.flat(), ...eventsRepository.all(statePath, device), totals]
     .map((record) =>
       JSON.stringify(record, (name, value: unknown) => (counters.has(name) ? undefined : value))

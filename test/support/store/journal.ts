@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ArtifactBinding } from '../../../app/lib/contracts/artifacts/artifact-bindings.js';
+import type { ReplyManifest } from '../../../app/lib/contracts/bridge.js';
 import { testBinding } from './bindings.js';
 
 /* Writes what the Bridge writes. */
@@ -74,3 +75,9 @@ export function writeNotice(statePath: string, sourceEvent: string, status: stri
 
 export const writeEvidence = (statePath: string, kind: 'manifests' | 'receipts', batch: string, content: unknown) =>
   writeJournal(`${statePath}.reply-${kind}/${batch}.json`, content);
+
+/** Where the replies of a batch for the binding's conversation belong. */
+export const replyManifest = (
+  batch_id: string,
+  { device_id, session_id, agent_id, work_context, object }: ArtifactBinding,
+): ReplyManifest => ({ version: 1, batch_id, device_id, session_id, agent_id, work_context, object });

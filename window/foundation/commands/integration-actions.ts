@@ -1,3 +1,4 @@
+import type { OperationInput } from '../../../app/lib/contracts/openclaw/integration.js';
 import type { BridgeClient } from '../bridge-client.js';
 import type { Loose, WindowState } from '../state.js';
 import type { OpenClawCard } from '../views/openclaw-card.js';
@@ -32,7 +33,7 @@ export function createIntegrationActions(deps: Deps) {
   }
 
   /** A failed operation leaves its stage and its error in the record of the main process. */
-  async function operate(request: Loose, apply: (result: Loose) => void) {
+  async function operate(request: OperationInput, apply: (result: Loose) => void) {
     const begun = generation();
     try {
       const result = await api.agentIntegration(request);

@@ -32,6 +32,7 @@ export function createCommandRunner(deps: Deps): { run: Run; action: Action } {
 
   function isShownElsewhere(key: string): boolean {
     if (key === 'pluginUpdate') return true;
+    if (key === 'refresh' && !state.initialized) return true;
     if (key === 'runtime') return deps.inlineNoticeVisible() || receiverProblem(state.status) !== null;
     return key === 'status' && statusFailureShown;
   }

@@ -46,6 +46,7 @@ export function createRecentFeedback({
         if (!current()) return;
         local = merge(answer.items, previews);
         publish();
+        state.recentKnown = true;
         delete state.errors.recent;
       } catch (error) {
         if (current()) state.errors.recent = errorText(error);

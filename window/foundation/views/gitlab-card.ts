@@ -61,7 +61,8 @@ export function gitLabCard(state: Loose, capability: Loose | undefined, localize
   }
 
   const hosted = account.connected && [publicInstance, account.display_name].filter(Boolean).join(' · ');
-  const selfManaged = instances.length && fillPlaceholders(localize('{p0} 个自托管实例'), [instances.length]);
+  const count = localize(instances.length === 1 ? '1 个自托管实例' : '{p0} 个自托管实例');
+  const selfManaged = instances.length && fillPlaceholders(count, [instances.length]);
   return {
     id: 'gitlab',
     connected,

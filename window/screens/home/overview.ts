@@ -113,7 +113,8 @@ export function overallStatus({
   const counted = sources.some(({ ready }) => ready) ? sources.filter(({ id }) => id !== 'gitlab') : sources;
   const troubled = [...agents, ...counted].filter(({ tone }) => tone === 'danger' || tone === 'warning');
   const worst = troubled.find(({ tone }) => tone === 'danger') ?? troubled[0];
-  if (!worst) return badge;
+  // Nothing can arrive without a source, so nothing is green.
+  if (!worst) return sources.some(({ ready }) => ready) ? badge : { ...badge, tone: 'neutral' };
   const detail = troubled
     .map((entry) => `${nameOf(entry)} · ${localize(entry.healthDetail || entry.healthLabel || '')}`)
     .join(localize('；'));

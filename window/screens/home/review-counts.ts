@@ -32,7 +32,9 @@ export function useReviewCounts() {
   }
 
   /** The numbers are a courtesy: a failure leaves the last ones. */
-  const refresh = useVisiblePageRefresh('home', () => load().catch(() => {}));
+  const refresh = useVisiblePageRefresh('home', () => load().catch(() => {}), {
+    concerned: (type) => type === 'collaboration.changed',
+  });
 
   watch(
     () => {

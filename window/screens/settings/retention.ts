@@ -1,4 +1,4 @@
-import { fillTranslated, localize } from '../../foundation/translation.js';
+import { counted, localize } from '../../foundation/translation.js';
 
 interface HistoryLimits {
   historySeconds: number;
@@ -9,8 +9,8 @@ interface HistoryLimits {
 export function retentionText(limits: HistoryLimits | null | undefined): string {
   if (!limits) return localize('服务未提供');
   const hours = Math.round(limits.historySeconds / 3600);
-  const time = hours === 1 ? localize('1 小时') : fillTranslated('{p0} 小时', [hours]);
+  const time = counted(hours, '1 小时', '{p0} 小时');
   const { historyItems: items } = limits;
   if (!items) return time;
-  return `${time} / ${items === 1 ? localize('1 条记录') : fillTranslated('{p0} 条记录', [items])}`;
+  return `${time} / ${counted(items, '1 条记录', '{p0} 条记录')}`;
 }

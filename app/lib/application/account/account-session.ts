@@ -37,6 +37,8 @@ export interface AccountServiceDeps {
     /** Waits for what other services write for the account. */
     drain(): Promise<unknown>;
     loaded(profile: ProfileView | null): void;
+    /** Makes this computer known to the official service. A failure is made up for by the first use. */
+    introduce(capabilities: Capabilities): Promise<void>;
     connected(profile: ProfileView): void;
     /** The set-up of this account begins anew. */
     reset(owner: ProfileView): Promise<unknown> | void;
@@ -179,6 +181,8 @@ export function createAccountService(deps: AccountServiceDeps): AccountService {
       advance();
       session.accept(profile!);
       readError = '';
+      // It may change the device id, so it comes before anybody reads.
+      if (mode === 'official') await lifecycle.introduce(capabilities);
       lifecycle.connected(currentView()!);
       presentation.changed();
       void log('service', '服务连接成功', { baseURL: login.baseURL, spaceId });

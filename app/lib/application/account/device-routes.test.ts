@@ -108,16 +108,25 @@ test('a route that was bound while the account changed is not used', async () =>
   expect(account.profile.routePublicKey).toBeUndefined();
 });
 
-test.each([
-  ['unsupported_device_key_version', { version: 2 }],
-  ['vault_value_invalid', { encrypted: 'AAAA' }],
-])('%s: the route file stays for a person to look at', async (code, change) => {
+test('a route of a newer version stays as it is', async () => {
   const { account, ensure } = run();
   await ensure();
-  const damaged = { ...readRoute(account.profile), ...change };
-  writeFileSync(routeFile(account.profile), JSON.stringify(damaged));
-  await expect(run({ ...account.profile }).ensure()).rejects.toThrow(code);
-  expect(readRoute(account.profile)).toEqual(damaged);
+  const newer = { ...readRoute(account.profile), version: 2 };
+  writeFileSync(routeFile(account.profile), JSON.stringify(newer));
+  await expect(run({ ...account.profile }).ensure()).rejects.toThrow('unsupported_device_key_version');
+  expect(readRoute(account.profile)).toEqual(newer);
+});
+
+test('a route that never opens again makes room for a new one, but not while the keyring is locked', async () => {
+  const { account, ensure } = run();
+  const { device } = await ensure();
+  writeFileSync(routeFile(account.profile), JSON.stringify({ ...readRoute(account.profile), encrypted: 'AAAA' }));
+  vault.unlocked = false;
+  await expect(run({ ...account.profile }).ensure()).rejects.toThrow('vault_value_invalid');
+  vault.unlocked = true;
+  const next = run({ ...account.profile });
+  expect((await next.ensure()).device).not.toBe(device);
+  expect(next.log).toHaveBeenCalledOnce();
 });
 
 test('a service without the protocol gets no identity', async () => {

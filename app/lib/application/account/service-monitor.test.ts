@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
@@ -45,6 +44,7 @@ const reactionDeps = (cacheFile: string) => ({
   active: () => false,
   cancelAuthorization: vi.fn(),
   stopReceiver: vi.fn(async () => {}),
+  origin: 'https://service.example',
   updateTray: vi.fn(),
   receiverChanged: vi.fn(),
   ended: vi.fn(),
@@ -85,6 +85,7 @@ test('maintenance stops the work of its own accounts only, and is remembered', a
   expect(deps.stopReceiver).toHaveBeenCalledOnce();
   expect(deps.cancelAuthorization).toHaveBeenCalledOnce();
   await reactions.drain();
-  expect(JSON.parse(readFileSync(cacheFile, 'utf8'))).toEqual(monitor.state());
   expect(await reactions.cached()).toEqual(monitor.state());
+  const elsewhere = createMaintenanceReactions({ ...deps, origin: 'https://other.example' });
+  expect(await elsewhere.cached()).toBeNull();
 });

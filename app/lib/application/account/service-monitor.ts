@@ -57,6 +57,8 @@ export function createServiceMonitor({ read, changed }: MonitorDependencies) {
 interface ReactionDependencies {
   /** The copy that the next start begins with. */
   cacheFile: () => string;
+  /** Whose maintenance it is: another service's says nothing. */
+  origin: string;
   /** The maintenance concerns the account in use. */
   active: () => boolean;
   cancelAuthorization: () => void;
@@ -78,7 +80,7 @@ export function createMaintenanceReactions(deps: ReactionDependencies) {
   return {
     changed(status: ServiceStatus, previous: ServiceStatus): void {
       writes
-        .add(() => atomicJSON(deps.cacheFile(), status, { durable: true }))
+        .add(() => atomicJSON(deps.cacheFile(), { ...status, origin: deps.origin }, { durable: true }))
         .catch(() => void log('runtime', '维护状态缓存写入失败'));
       if (deps.active() && previous.phase !== 'maintenance') {
         deps.cancelAuthorization();
@@ -94,7 +96,8 @@ export function createMaintenanceReactions(deps: ReactionDependencies) {
     /** What the last run knew, for `observe`; nothing when that can't be read. */
     async cached(): Promise<unknown> {
       try {
-        return JSON.parse((await readIfPresent(deps.cacheFile())) ?? 'null');
+        const { origin = deps.origin, ...status } = JSON.parse((await readIfPresent(deps.cacheFile())) ?? 'null');
+        return origin === deps.origin ? status : null;
       } catch {
         return null;
       }

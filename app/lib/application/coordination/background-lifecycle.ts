@@ -69,6 +69,10 @@ export function createBackgroundLifecycle(deps: BackgroundLifecycleDeps) {
     get running() {
       return controller !== null;
     },
+    /** Aborted with the next stop. */
+    get signal() {
+      return controller?.signal;
+    },
     start() {
       if (controller) return;
       controller = new AbortController();
@@ -88,7 +92,7 @@ export function createBackgroundLifecycle(deps: BackgroundLifecycleDeps) {
     },
     /** Resolves when all work has settled; fails only when a service could not stop. */
     async stop() {
-      controller?.abort();
+      controller?.abort(new Failure('connection_operation_in_progress'));
       controller = null;
       for (const timer of ticking) timers.clearInterval(timer);
       ticking = [];

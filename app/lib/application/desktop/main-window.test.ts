@@ -30,6 +30,7 @@ function setUp({ developmentURL = '', showFails = false, pending = false } = {})
       },
     },
     bridgeScript: '',
+    appearance: () => ({ theme: 'dark', locale: 'en' }),
     developmentURL,
     startupComplete: () => state.startupComplete,
     quitting: () => state.quitting,

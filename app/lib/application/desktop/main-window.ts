@@ -10,6 +10,8 @@ export interface MainWindowDependencies {
   presence: WindowPresence;
   /** The source text of the window's half of the bridge. */
   bridgeScript: string;
+  /** As the user wants it, from the first picture on. */
+  appearance(): { theme: 'system' | 'light' | 'dark'; locale: string };
   /** Unpackaged builds may load the page from a server on this computer. */
   developmentURL?: string;
   startupComplete(): boolean;
@@ -47,6 +49,7 @@ export function createMainWindow(deps: MainWindowDependencies): MainWindow {
 
   const create = () => {
     const content = page();
+    const appearance = deps.appearance();
     const created = shell.createWindow({
       width: 1140,
       height: 780,
@@ -54,7 +57,8 @@ export function createMainWindow(deps: MainWindowDependencies): MainWindow {
       minHeight: 560,
       title: 'Tavirn',
       ...(deps.platform === 'darwin' && { hiddenTitleBar: { buttonsX: 16, buttonsY: 18 } }),
-      bridgeScript: deps.bridgeScript,
+      theme: appearance.theme,
+      bridgeScript: `var tavirnAppearance = ${JSON.stringify(appearance)};\n${deps.bridgeScript}`,
     });
     created.refusePopups();
     created.onNavigate((event) => event.prevent());

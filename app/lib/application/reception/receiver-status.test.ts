@@ -15,7 +15,7 @@ const receiver: ReceiverState = {
   pushHealth: {},
   receiveEstablished: false,
   stoppedByUser: false,
-  health: {},
+  health: () => ({}),
 };
 
 it.each([

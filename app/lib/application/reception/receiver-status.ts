@@ -16,7 +16,7 @@ export interface ReceiverState {
   readonly pushHealth: Record<string, unknown>;
   readonly receiveEstablished: boolean;
   readonly stoppedByUser: boolean;
-  readonly health: Record<string, unknown>;
+  health(): Record<string, unknown>;
 }
 
 export function receiverStatus(receiver: ReceiverState, profile: Pick<ProfileView, 'paused'> | null) {
@@ -39,7 +39,7 @@ export function receiverStatus(receiver: ReceiverState, profile: Pick<ProfileVie
     runtimeError: receiver.runtimeError,
     reconnecting: receiver.reconnecting,
     pushState: pushState(),
-    receiverHealth: receiver.health,
+    receiverHealth: receiver.health(),
     receiveEstablished: receiver.receiveEstablished,
     receivingRetry: retry ? { error: retry.error, attempt: retry.attempt, nextRetryAt: retry.nextRetryAt } : null,
     stoppedByUser: receiver.stoppedByUser,

@@ -1,6 +1,7 @@
 import type { AccountService, LoginSession } from '../../contracts/account.js';
 import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import { codeOf } from '../../contracts/failure.js';
+import { systemTimers, type TimerHandle, type Timers } from '../../contracts/time.js';
 import type { ProfileView } from '../../contracts/profile.js';
 
 type Runtimes = ProfileView['runtimes'];
@@ -23,6 +24,7 @@ export interface StatusProbesDeps {
   installationRunning(): boolean;
   inspectAgent(): unknown;
   changed(): void;
+  timers?: Pick<Timers, 'setTimeout' | 'clearTimeout'>;
 }
 
 interface Refresh {
@@ -34,9 +36,12 @@ interface Refresh {
   done: Promise<void>;
 }
 
+/** How long anybody waits for the service to confirm the login. */
+const patience = 4000;
+
 /** Keeps what the status record shows of logins and agents fresh, one account and one runtimes record at a time. */
 export function createStatusProbes(deps: StatusProbesDeps) {
-  const { account, loginSession, eligible } = deps;
+  const { account, loginSession, eligible, timers = systemTimers } = deps;
   let accepted: { epoch: number; runtimes: Runtimes; snapshot: ProbesSnapshot } | null = null;
   let running: Refresh | null = null;
 
@@ -71,12 +76,7 @@ export function createStatusProbes(deps: StatusProbesDeps) {
   }
 
   async function readProbes(probe: Refresh) {
-    let loginCheckFailed = false;
-    if (account.profile) {
-      await loginSession.ensure().catch(() => {
-        loginCheckFailed = !loginSession.state.rejected;
-      });
-    }
+    const loginCheckFailed = account.profile !== null && !(await loginChecked());
     const runtimes = account.profile?.runtimes;
     probe.runtimes = runtimes;
     const rows = await deps.runtimeSummary(runtimes);
@@ -94,6 +94,23 @@ export function createStatusProbes(deps: StatusProbesDeps) {
     deps.nativeUpdates.probe(`${probe.epoch}:${deps.accountBinding()}`, runtimes, rows);
     await deps.pluginUpdates.check();
     if (eligibleStill()) deps.changed();
+  }
+
+  /** False when nobody knows yet; an answer that comes later shows with the next refresh. */
+  async function loginChecked(): Promise<boolean> {
+    const check = loginSession.ensure().then(
+      () => true,
+      () => loginSession.state.rejected,
+    );
+    let timer: TimerHandle | undefined;
+    const late = new Promise<'late'>((resolve) => {
+      timer = timers.setTimeout(() => resolve('late'), patience);
+    });
+    const checked = await Promise.race([check, late]);
+    if (timer) timers.clearTimeout(timer);
+    if (checked !== 'late') return checked;
+    void check.then(() => refresh({ updates: false }));
+    return false;
   }
 
   async function inspectAgent() {

@@ -2,7 +2,7 @@ import type { EventLink, RelationshipDetail, RelationshipList, RelationshipQuery
 
 interface Confirmed {
   /** Of the login that the user saw while deciding. */
-  authorization_revision: number;
+  authorization_revision?: number;
 }
 
 /** What the window asks about relationships. */
@@ -18,18 +18,18 @@ interface Capture {
   capture_error: string;
 }
 
-export type RelationshipAnswer =
-  | (RelationshipList & Capture)
-  | (RelationshipDetail & Capture)
-  | EmptyRelationshipList
-  | { link: EventLink | null }
-  | { deleted: true; id: string }
-  | { deleted: true; conversation_id: string; count: number }
-  | { ok: true }
-  | { canceled: true };
+type Deleted = { deleted: true; id: string } | { deleted: true; conversation_id: string; count: number };
 
-/** Of a computer that no service knows yet. */
-export type EmptyRelationshipList = Pick<
-  RelationshipList,
-  'schema_version' | 'items' | 'total' | 'relationship_total' | 'next' | 'agents'
->;
+export interface RelationshipAnswers {
+  list: RelationshipList & Capture;
+  detail: RelationshipDetail & Capture;
+  'event-link': { link: EventLink | null };
+  delete: Deleted;
+  'export-timeline': { ok: true } | { canceled: true };
+}
+
+export type RelationshipAnswer = RelationshipAnswers[keyof RelationshipAnswers];
+
+export type AskRelationships = <Request extends RelationshipRequest>(
+  input: Request,
+) => Promise<RelationshipAnswers[Request['action']]>;

@@ -18,11 +18,26 @@ export interface DeliveryDetails extends Pick<DeliveryTarget, 'failure_cause' | 
   current_status?: string;
 }
 
-type LongFields = 'title' | 'text' | 'event_items' | 'source_url' | 'actor';
-
-/** A compact one comes without its long fields. */
-export type TimelineEntry = Omit<TimelineFields, LongFields> &
-  Partial<Pick<TimelineFields, LongFields>> &
+/** What decides where an entry stands in its timeline, and with which others. */
+export type TimelineEntry = Pick<
+  TimelineFields,
+  | 'id'
+  | 'kind'
+  | 'conversation_id'
+  | 'relationship_id'
+  | 'source'
+  | 'caused_by'
+  | 'occurred_at'
+  | 'received_at'
+  | 'observed_at'
+  | 'observation_id'
+  | 'source_sequence'
+  | 'event_id'
+  | 'batch_id'
+  | 'status'
+  | 'error'
+  | 'native_id'
+> &
   DeliveryDetails & { timeline_node_id?: string };
 
 /** Entries that are shown as one: a fact that was recorded several times, or a state that stayed the same. */
@@ -69,9 +84,11 @@ export interface GeneratedCopy {
   generated_text?: boolean;
 }
 
-export type ShownEntry = TimelineEntry &
+/** In compact form, feedback and deliveries come without what the event itself tells. */
+export type ShownEntry = Omit<Stored<'timeline_entries'>, 'event_items'> &
+  DeliveryDetails &
   FeedbackHistory &
-  GeneratedCopy & { timeline_node_id: string; title: string; event_items?: (EventItem & GeneratedCopy)[] };
+  GeneratedCopy & { timeline_node_id: string; event_items?: (EventItem & GeneratedCopy)[] };
 
 interface Answer {
   schema_version: 1;
@@ -90,9 +107,10 @@ interface Answer {
   };
 }
 
-/** A website review round as it is listed with its conversation. */
+/** A website review round. Listed with its conversation, it doesn't name it again. */
 export interface ListedReview {
   id?: string;
+  conversation?: { id: string };
   [field: string]: unknown;
 }
 

@@ -14,7 +14,11 @@ export function accountStatePath(root: string, account: AccountKey): string {
 }
 
 /** Names this device's signal inbox in the account folder. */
-export function historyPartition({ baseURL, spaceId, deviceId }: ProfileView): string {
+export function historyPartition({
+  baseURL,
+  spaceId,
+  deviceId,
+}: Pick<ProfileView, 'baseURL' | 'spaceId' | 'deviceId'>): string {
   return createHash('sha256').update([baseURL, spaceId, deviceId].join('\0')).digest('hex');
 }
 

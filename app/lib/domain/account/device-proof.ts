@@ -1,4 +1,4 @@
-import { createPrivateKey, generateKeyPairSync, sign, type JsonWebKey } from 'node:crypto';
+import { createPrivateKey, createPublicKey, generateKeyPairSync, sign, verify, type JsonWebKey } from 'node:crypto';
 import { Failure } from '../../contracts/failure.js';
 
 export interface DeviceKeys {
@@ -16,6 +16,18 @@ export function signDevice(claims: Record<string, unknown>, privateKey: JsonWebK
   const content = Buffer.from(JSON.stringify(claims)).toString('base64url');
   const key = createPrivateKey({ key: privateKey, format: 'jwk' });
   return `${content}.${sign(null, Buffer.from(content), key).toString('base64url')}`;
+}
+
+/** What a device signed, if this is its public key (the `x` of the record) and its signature. */
+export function deviceClaims(proof: string | undefined, publicKey: string): Record<string, unknown> | null {
+  const [content = '', signature = '', ...more] = (proof ?? '').split('.');
+  try {
+    const key = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x: publicKey }, format: 'jwk' });
+    if (more.length || !verify(null, Buffer.from(content), key, Buffer.from(signature, 'base64url'))) return null;
+    return JSON.parse(Buffer.from(content, 'base64url').toString()) as Record<string, unknown> | null;
+  } catch {
+    return null;
+  }
 }
 
 const markerForm = /tavirn-origin:v[23]:[A-Za-z0-9_.-]+/g;

@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { browserEventLabel, eventDisplayTitle, eventSourceLabel, type ShownEvent } from './event-labels.js';
+import english from '../../../locales/en.json' with { type: 'json' };
+import { translate } from '../../../locales/translation.js';
+import {
+  browserEventLabel,
+  conversationResultText,
+  eventDisplayTitle,
+  eventSourceLabel,
+  type ShownEvent,
+} from './event-labels.js';
 
 test.each<[event: ShownEvent, title: string, source: string]>([
   [{ roundId: 'r', captureKind: 'element', collaborationTitle: 'Pricing' }, '选区反馈', 'Pricing'],
@@ -45,4 +53,19 @@ test('only website feedback has a badge', () => {
   expect(browserEventLabel({ roundId: 'r', captureKind: 'text' }, undefined, { includeKind: true })).toBe(
     '协作 · 划词',
   );
+});
+
+test.each<[event: ShownEvent, target: Record<string, string> | undefined, said: string]>([
+  [{ provider: 'feishu' }, { status: 'failed' }, 'Feedback from Feishu couldn’t be delivered.'],
+  [{ provider: 'notion' }, { status: 'skipped', skip_reason: 'confirmed_self_reply' }, 'and won’t be sent back'],
+  [{ provider: 'lark' }, { status: 'skipped', skip_reason: 'confirmed_self_reply' }, 'to prevent reply loops'],
+  [{ provider: 'github', event_kind: 'pull_request' }, { status: 'skipped' }, 'content of a GitHub PR'],
+  [{ provider: 'github' }, { status: 'skipped' }, 'does not record the specific reason'],
+  [{ provider: 'github', handling: 'record' }, undefined, 'did not generate any new tasks'],
+  [{ provider: 'github', binding_status: 'unbound', handling: 'record' }, undefined, 'isn’t linked to a conversation'],
+  [{ provider: 'github', targets: [{ target_type: 'lark' }] }, undefined, 'message notifications'],
+  [{ provider: 'github', binding_status: 'registered' }, { status: 'sent' }, 'The linked conversation was found.'],
+  [{ object: { provider: 'gitlab' } }, undefined, 'This event came from GitLab.'],
+])('the delivery of %j to %j', (event, target, said) => {
+  expect(conversationResultText(event, target, (text) => translate(text, english, 'en'))).toContain(said);
 });

@@ -121,3 +121,57 @@ function mailboxOf(link: unknown): string {
   const accounts = url.searchParams.getAll('authuser');
   return isMailbox && accounts.length === 1 && /^[^\s@/?#]+@[^\s@/?#]+$/.test(accounts[0]!) ? accounts[0]! : '';
 }
+
+/** What became of the delivery into the original conversation: for one target, or for an event without any. */
+export function conversationResultText(
+  event: ShownEvent,
+  target?: Record<string, any> | null,
+  localize = asItIs,
+): string {
+  const platform = localize(eventPlatformName(providerOf(event)));
+  return localize(resultTemplate(event, target, platform)).replace('{p0}', () => platform);
+}
+
+function resultTemplate(event: ShownEvent, target: Record<string, any> | null | undefined, platform: string): string {
+  const status: string = target?.status ?? '';
+  if (status === 'skipped' && target?.skip_reason === 'confirmed_self_reply') {
+    return platform === 'Notion'
+      ? '这是 AI 在 {p0} 原讨论中的回复。只记录，不再投递到原对话。'
+      : '这是 AI 在 {p0} 原讨论中的回复。为避免循环回复，只记录，不再投递到原对话。';
+  }
+  const result = deliveryResults.get(status) ?? bindingResults.get(status || event.binding_status);
+  if (result) return result;
+  const onlyRecorded = event.handling === 'record';
+  if (status === 'skipped' || (!target && onlyRecorded)) {
+    if (providerOf(event) === 'github' && event.event_kind === 'pull_request') {
+      return '这是 GitHub 的 PR 状态或内容更新，没有新的评论交办，因此只作记录。';
+    }
+    return onlyRecorded || target?.skip_reason === 'record_only'
+      ? '这条 {p0} 事件没有产生需要 AI 处理的新交办，因此只作记录。'
+      : '这条 {p0} 事件只作了记录。历史记录没有保存具体的跳过原因。';
+  }
+  const isReminder = ({ target_type }: Record<string, any>) => target_type === 'feishu' || target_type === 'lark';
+  if (!target && (event.targets as Record<string, any>[] | undefined)?.some(isReminder)) {
+    return '这条 {p0} 事件目前只有消息提醒的投递记录。';
+  }
+  return event.binding_status === 'registered'
+    ? '已找到与成果关联的对话，暂未记录这条反馈的投递结果。'
+    : '这条事件来自 {p0}，暂未记录最终的原对话投递结果。';
+}
+
+const deliveryResults = new Map([
+  ['done', '这条来自 {p0} 的反馈已送回与成果关联的对话处理。'],
+  ['pending', '这条来自 {p0} 的反馈正在等待送回原对话处理。'],
+  ['running', '这条来自 {p0} 的反馈正在送回原对话处理。'],
+  ['failed', '这条来自 {p0} 的反馈投递失败，具体原因见下方。'],
+  ['uncertain', '这条来自 {p0} 的反馈尚未确认送达，需核对原对话。'],
+]);
+
+const bindingResults = new Map([
+  ['own_version_recorded', '这是已登记的成果版本更新，没有新的交办，因此只作记录。'],
+  ['unbound', '这个成果尚未关联到原对话，无法投递这条反馈。'],
+  ['disabled', '这个成果的关联已停用，无法投递这条反馈。'],
+  ['origin_marker_missing', '无法从这个成果确认原对话，未投递这条反馈。'],
+  ['origin_conflict', '这个成果的来源信息有冲突，无法确定要投递的原对话。'],
+  ['awaiting_registration', '正在等待确认成果与原对话的关联，暂未投递。'],
+]);

@@ -1,3 +1,4 @@
+import { isCode } from './receiver-record.js';
 import { pushErrors, retryableServiceError } from './reception-state.js';
 
 /** A line in which the Bridge says how it goes. */
@@ -17,6 +18,21 @@ export const isAgentChannel = (module = '') => agentChannels.has(module);
 /** Whether a line is about the hosted service, whoever reports it. */
 export const serviceError = ({ module, target, error = '' }: ReceiverLine = {}) =>
   module === 'service' || target === 'service' || retryableServiceError(error) || /^server_http_\d{3}$/.test(error);
+
+/** The service refuses for good: going on would only ask it again and again. */
+export const shouldPauseReceiverFailure = (line: ReceiverLine) =>
+  Boolean(line.error) && serviceError(line) && !retryableServiceError(line.error);
+
+/** What a failed start says about the hosted service, or nothing. */
+export function startServiceError(error: unknown): string {
+  const { name, message, status } = Object(error) as { name?: string; message?: string; status?: number };
+  const code = message ?? '';
+  if (status !== undefined && retryableServiceError(`server_http_${status}`)) return `server_http_${status}`;
+  if (retryableServiceError(code) || /^server_http_\d{3}$/.test(code)) return code;
+  if (code === 'invalid_service_response' || code === 'response_too_large') return 'service_response_invalid';
+  if (name === 'TimeoutError' || name === 'AbortError') return 'service_timeout';
+  return name === 'TypeError' && code === 'fetch failed' ? 'service_network_unavailable' : '';
+}
 
 const stages = new Map([
   ['receive', '领取事件'],
@@ -60,4 +76,131 @@ function pushMessage({ status, connection_error, error }: ReceiverLine): string 
   const closed = /^push_closed_(\d{4})$/.exec(code)?.[1];
   if (closed) return `推送连接已关闭（${closed}）`;
   return pushErrors.get(code) ?? '实时推送正在重试';
+}
+
+export interface ServiceHealth {
+  /** "checking" until something is confirmed; "reconnecting" while the open failure passes by itself. */
+  state: 'checking' | 'healthy' | 'reconnecting' | 'error';
+  error: string;
+  stage: string;
+  taskID?: string;
+  /** How often in a row the open failure has come. */
+  retryAttempt?: number;
+  retryStartedAt?: string | null;
+  lastSuccessAt: string | null;
+  lastReceiveAt: string | null;
+  lastErrorAt: string | null;
+}
+
+export type ReceiverHealthSnapshot = {
+  service: ServiceHealth;
+  /** The open errors of agent channels, Feishu and push. */
+  channels: Record<string, { error: string; lastErrorAt: string }>;
+};
+
+interface OpenFailure {
+  state: 'reconnecting' | 'error';
+  error: string;
+  stage: string;
+  taskID: string;
+  retryAttempt: number;
+  retryStartedAt: string;
+  lastErrorAt: string;
+}
+
+const untested = (): ServiceHealth => ({
+  state: 'checking',
+  error: '',
+  stage: '',
+  lastSuccessAt: null,
+  lastReceiveAt: null,
+  lastErrorAt: null,
+});
+
+/** How one running receiver gets on, as its own lines tell. */
+export function createReceiverHealth(now: () => number) {
+  let service = untested();
+  /** By stage and task; the latest comes last. */
+  const failures = new Map<string, OpenFailure>();
+  const channels = new Map<string, { error: string; lastErrorAt: string }>();
+  /** The Bridge reports on the service itself, so what others say of it no longer counts. */
+  let explicit = false;
+
+  const visible = () =>
+    JSON.stringify([
+      service.state,
+      service.error,
+      service.stage,
+      service.retryAttempt,
+      [...channels].map(([module, { error }]) => [module, error]),
+    ]);
+
+  function fail(key: string, error: string, stage: string, taskID: string, time: string) {
+    const before = failures.get(key);
+    const failure: OpenFailure = {
+      state: retryableServiceError(error) ? 'reconnecting' : 'error',
+      error,
+      stage,
+      taskID,
+      retryAttempt: (before?.retryAttempt ?? 0) + 1,
+      retryStartedAt: before?.retryStartedAt ?? time,
+      lastErrorAt: time,
+    };
+    failures.delete(key);
+    failures.set(key, failure);
+    service = { ...service, ...failure };
+  }
+
+  function succeed(key: string, stage: string, taskID: string, received: boolean, time: string) {
+    failures.delete(key);
+    // The final receipt shows that the task did start after all.
+    const start = `start:${taskID}`;
+    if (stage === 'receipt' && taskID && failures.get(start)?.state === 'reconnecting') failures.delete(start);
+    const healthy = { state: 'healthy', error: '', stage, retryAttempt: 0, retryStartedAt: null } as const;
+    service = { ...service, ...healthy, ...[...failures.values()].at(-1), lastSuccessAt: time };
+    if (received) service.lastReceiveAt = time;
+  }
+
+  return {
+    reset(): void {
+      service = untested();
+      failures.clear();
+      channels.clear();
+      explicit = false;
+    },
+
+    /** True when this changed what is shown; new times alone don't. */
+    observe(line: ReceiverLine): boolean {
+      const before = visible();
+      const time = new Date(now()).toISOString();
+      const { module = '', status } = line;
+      const error = isCode(line.error) ? line.error : '';
+      const ofService = module === 'service';
+      if (explicit && !ofService && serviceError(line)) return false;
+      if (ofService && !explicit) {
+        failures.clear();
+        explicit = true;
+      }
+
+      const stage = line.stage || 'request';
+      const taskID = /^[\w-]{1,128}$/.test(line.task_id ?? '') ? line.task_id! : '';
+      const key = `${stage}:${taskID}`;
+      if (error && serviceError({ ...line, error })) {
+        fail(key, error, stage, taskID, time);
+      } else if (status === 'healthy') {
+        const speaksForService = !explicit && (module === 'openclaw' || module === 'feishu');
+        const received = stage === 'receive' || (!explicit && module === 'openclaw');
+        if (ofService || speaksForService) succeed(key, stage, taskID, received, time);
+        channels.delete(module);
+      } else if (error && (isAgentChannel(module) || module === 'feishu' || module === 'push')) {
+        channels.set(module, { error, lastErrorAt: time });
+      }
+      return visible() !== before;
+    },
+
+    snapshot: (): ReceiverHealthSnapshot => ({
+      service: { ...service },
+      channels: Object.fromEntries([...channels].map(([module, channel]) => [module, { ...channel }])),
+    }),
+  };
 }

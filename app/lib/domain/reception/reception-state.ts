@@ -69,3 +69,27 @@ export function pushErrorText(code = ''): string {
   if (closed) return `推送连接已关闭（${closed}）`;
   return pushErrors.get(code) ?? '实时推送暂不可用';
 }
+
+const retryablePush = new Set([
+  'push_timeout',
+  'push_heartbeat_timeout',
+  'push_heartbeat_failed',
+  'push_dns_failed',
+  'push_tls_failed',
+  'push_proxy_failed',
+  'push_connection_failed',
+  'push_network_unavailable',
+  'push_handshake_failed',
+  'push_disconnected',
+]);
+
+/** A failure of the push connection that passes by itself. */
+export const retryablePushError = (code = '') =>
+  retryableServiceError(code) ||
+  retryablePush.has(code) ||
+  /^push_closed_(1000|1001|1006|1011|1012|1013|1014)$/.test(code) ||
+  /^push_http_(408|425|429|5\d\d)$/.test(code);
+
+/** Milliseconds between a failed start and the next: doubling to a minute, and spread so that devices don't return at once. */
+export const receptionRetryDelay = (attempt: number, random: () => number = Math.random) =>
+  Math.min(60_000, 1000 * 2 ** Math.min(6, Math.max(0, attempt - 1))) + Math.floor(random() * 1000);

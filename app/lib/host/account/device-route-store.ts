@@ -8,7 +8,7 @@ import type { ProfileView } from '../../contracts/profile.js';
 import type { Now } from '../../contracts/time.js';
 import { accountFolder } from '../../domain/account/account-scope.js';
 import { createDeviceIdentity, signDevice, type DeviceKeys } from '../../domain/account/device-proof.js';
-import { atomicJSON, readIfPresent, unlessMissing } from '../files.js';
+import { atomicJSON, readIfPresent, setAside, unlessMissing } from '../files.js';
 import { openJSON, sealJSON, type SecureEnvelope, type SecureStorage } from '../secure-storage.js';
 
 /** This computer's signing identity towards one service, for one account. */
@@ -56,14 +56,29 @@ export function createDeviceRouteStore({ root, secureStorage, log, now = Date.no
   }
 
   async function read(profile: Owner): Promise<DeviceRouteIdentity | undefined> {
-    const text = await readIfPresent(join(accountFolder(root(), profile), fileName));
+    const path = join(accountFolder(root(), profile), fileName);
+    const text = await readIfPresent(path);
     if (text === null) return undefined;
-    const identity = await open(JSON.parse(text) as RouteFile);
+    const identity = await openOrSetAside(path, text);
+    if (!identity) return undefined;
     const { space, service, accountId } = identity;
     const matches =
       space === profile.spaceId && service === profile.baseURL && (!accountId || accountId === profile.accountId);
     if (!matches) throw new Failure('device_key_binding_mismatch');
     return identity;
+  }
+
+  /** Sealed with a key that the keyring has lost, it never opens again: this computer then needs a new identity. */
+  async function openOrSetAside(path: string, text: string): Promise<DeviceRouteIdentity | undefined> {
+    try {
+      return await open(JSON.parse(text) as RouteFile);
+    } catch (error) {
+      const damaged = error instanceof SyntaxError || codeOf(error) === 'vault_value_invalid';
+      if (!damaged || !(await secureStorage.encryptionAvailable())) throw error;
+      await setAside(path);
+      await log('authorization', 'device_route_unreadable', { error: codeOf(error) });
+      return undefined;
+    }
   }
 
   async function write(profile: Owner, identity: DeviceRouteIdentity, pending: boolean): Promise<void> {

@@ -1,5 +1,4 @@
-import { randomBytes } from 'node:crypto';
-import { readdir, readFile, rename, unlink } from 'node:fs/promises';
+import { readdir, readFile, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
@@ -7,7 +6,7 @@ import type { Profile, ProfileView } from '../../contracts/profile.js';
 import { sameAccount, type AccountKey } from '../../domain/account/account-identity.js';
 import { accountFolder } from '../../domain/account/account-scope.js';
 import { pick } from '../../domain/facts.js';
-import { atomicJSON, readIfPresent, unlessMissing } from '../files.js';
+import { atomicJSON, readIfPresent, setAside, unlessMissing } from '../files.js';
 import { openJSON, sealJSON, type SecureStorage } from '../secure-storage.js';
 
 export interface LocalCredentialsDeps {
@@ -57,7 +56,7 @@ export function createLocalCredentials({ root, secureStorage, available, log }: 
     const kept = await readKept(settingsFile(account));
     if (kept === 'damaged') {
       // Only the settings tell whether the credentials were reset.
-      await setAside(credentialsFile(account));
+      await leave(credentialsFile(account));
       return {};
     }
     const sealed = kept?.localReset === true ? null : await readKept(credentialsFile(account));
@@ -75,7 +74,7 @@ export function createLocalCredentials({ root, secureStorage, available, log }: 
     if (text === null) return null;
     const record = parsedRecord(text);
     if (!record) {
-      await setAside(file);
+      await leave(file);
       return 'damaged';
     }
     if (record.version !== 1) throw new Failure('saved_connection_version_unsupported');
@@ -87,17 +86,16 @@ export function createLocalCredentials({ root, secureStorage, available, log }: 
     try {
       return (await openJSON(secureStorage, { encrypted: String(envelope.encrypted) })).value;
     } catch {
-      await setAside(file);
+      await leave(file);
       return null;
     }
   }
 
   /** A file that nobody can read any more would keep its account from ever connecting again. */
-  async function setAside(file: string): Promise<void> {
+  async function leave(file: string): Promise<void> {
     // While the storage is away, it may be the storage and not the file.
     await available();
-    const moved = await unlessMissing(rename(file, `${file}.damaged-${randomBytes(4).toString('hex')}`));
-    if (moved !== null) void log('credentials', 'saved_connection_damaged', { file });
+    if ((await setAside(file)) !== null) void log('credentials', 'saved_connection_damaged', { file });
   }
 
   /** Removes the stored profile and those of its copies that hold the same account. */

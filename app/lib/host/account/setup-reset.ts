@@ -62,9 +62,17 @@ export function createSetupReset({ root, openClawDirectory, clearHistoryView, cl
     const file = join(openClawDirectory(), 'connection.json');
     const text = await readIfPresent(file);
     if (text === null) return;
-    const connection = JSON.parse(text) as { installationId?: unknown } | null;
-    if (installationId && connection?.installationId === installationId) await rm(file);
+    if (installationId && installationOf(text) === installationId) await rm(file);
   }
 
   return { clearLocalHistoryFiles, resetLocalFiles };
+}
+
+/** Undefined for a half-written file, which is nobody's. */
+function installationOf(connection: string): unknown {
+  try {
+    return (JSON.parse(connection) as { installationId?: unknown } | null)?.installationId;
+  } catch {
+    return undefined;
+  }
 }

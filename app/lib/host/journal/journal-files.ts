@@ -58,6 +58,9 @@ export function readIfThere(file: string, limit?: number): unknown {
   }
 }
 
+/** The manifest or the receipt of one batch. */
+export const readReplyFile = (folder: string, batch: string) => readIfThere(`${folder}/${batch}.json`, 4 * MiB);
+
 const feedName = /^[0-9]{20}-[a-f0-9]{64}\.json$/;
 
 /** Deletes a captured commit. False: it stays, since it isn't, or may not be, the file that was read. */

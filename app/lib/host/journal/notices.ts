@@ -1,12 +1,16 @@
 import { createHash } from 'node:crypto';
 import { closeSync, constants, fstatSync, openSync, readFileSync } from 'node:fs';
 import { Failure, systemCode } from '../../contracts/failure.js';
+import type { ReminderResult } from '../../contracts/reminders.js';
 import { str } from '../../domain/facts.js';
 
 /** What became of the reminders about one event. */
 export interface Notice {
   version: 1;
   key: string;
+  /** The task that the Bridge had of the event. */
+  taskId?: string;
+  title?: string;
   handling?: string;
   deliveries: NoticeDelivery[];
 }
@@ -19,6 +23,7 @@ export interface NoticeDelivery {
     location?: string;
     kind?: string;
     receiver?: string;
+    key?: string;
   };
   status: string;
   error?: string;
@@ -38,7 +43,10 @@ export function readNotificationEvent(
   sourceEventId: string,
   taskId: string,
 ): Notice | null {
-  const key = noticeKey(provider, sourceEventId, taskId);
+  return readNotice(folder, noticeKey(provider, sourceEventId, taskId));
+}
+
+export function readNotice(folder: string, key: string): Notice | null {
   const notice = readPrivateJSON(`${folder}/${key}.json`) as Partial<Notice> | null;
   if (notice === undefined) return null;
   if (notice?.version !== 1 || notice.key !== key || !Array.isArray(notice.deliveries)) {
@@ -48,7 +56,7 @@ export function readNotificationEvent(
 }
 
 /** Undefined when there is no such file. Others must not be able to read what a reminder says. */
-function readPrivateJSON(file: string): unknown {
+export function readPrivateJSON(file: string): unknown {
   let descriptor: number | undefined;
   try {
     descriptor = openSync(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
@@ -63,22 +71,8 @@ function readPrivateJSON(file: string): unknown {
   }
 }
 
-export interface NotificationResult {
-  id: string;
-  notification_event: string;
-  notification_destination: string;
-  target_type: 'feishu' | 'lark';
-  destination_name: string;
-  /** The name was made up from the address. */
-  generated_destination_name: boolean;
-  status: string;
-  last_error: string;
-  /** Unix seconds. */
-  updated_at: number | undefined;
-}
-
 /** A delivery that runs although nobody sends was interrupted: nobody knows whether it arrived. */
-export function notificationResults({ key, deliveries }: Notice, senderActive: boolean): NotificationResult[] {
+export function notificationResults({ key, deliveries }: Notice, senderActive: boolean): ReminderResult[] {
   return deliveries.map(({ target, status, error, updated }) => ({
     id: `notice-${key}-${target.id}`,
     notification_event: key,

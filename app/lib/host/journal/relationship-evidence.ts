@@ -1,9 +1,8 @@
 import type { ObservedEvent, ReplyEvidence } from '../../contracts/artifacts/relationship-projection.js';
 import { Failure } from '../../contracts/failure.js';
-import { manifestsFolder, readIfThere, receiptsFolder } from './journal-files.js';
+import { manifestsFolder, readReplyFile, receiptsFolder } from './journal-files.js';
 
 const batchId = /^[a-f0-9]{64}$/;
-const limit = 4 * 2 ** 20;
 
 /**
  * What the delivery batches of these events asked for, and which replies were recorded.
@@ -24,15 +23,14 @@ export function readRelationshipEvidence(
 
 function readBatch(statePath: string, batch: string): ReplyEvidence {
   try {
-    const manifest = versioned(`${manifestsFolder(statePath)}/${batch}.json`);
-    return { manifest, receipt: versioned(`${receiptsFolder(statePath)}/${batch}.json`) };
+    const manifest = versioned(readReplyFile(manifestsFolder(statePath), batch));
+    return { manifest, receipt: versioned(readReplyFile(receiptsFolder(statePath), batch)) };
   } catch {
     return { error: true };
   }
 }
 
-function versioned(file: string): unknown {
-  const value = readIfThere(file, limit) as { version?: unknown } | null;
-  if (value !== null && value.version !== 1) throw new Failure('reply_evidence_unavailable');
+function versioned(value: unknown): unknown {
+  if (value !== null && (value as { version?: unknown }).version !== 1) throw new Failure('reply_evidence_unavailable');
   return value;
 }

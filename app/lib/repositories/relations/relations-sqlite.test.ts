@@ -14,11 +14,14 @@ import {
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { RelationshipSnapshot } from '../../contracts/artifacts/relationship-snapshot.js';
 import type { DeliveryTarget, TimelineFields } from '../../data-contracts/index.js';
+import { compareIds } from '../../domain/events/id-order.js';
 import { hash } from '../../domain/facts.js';
 import { agentsRepository } from '../agents-sqlite.js';
+import { addCurrentStatuses } from '../events/delivery-details.js';
 import { eventsRepository } from '../events/events-sqlite.js';
 import { createRelationsRepository } from './relations-sqlite.js';
 import { clearStoredHistory, domainDB, migrateDomains, readDomain } from '../storage/index.js';
+import { completeEntries, timelineEntries, timelineRows } from './timeline-sqlite.js';
 import { createTimelineDiagnostics } from './timeline-diagnostics-sqlite.js';
 
 const otherBinding = 'e'.repeat(32);
@@ -76,7 +79,8 @@ const delivery = (name: string, commit: string, changes: Partial<TimelineFields>
 const save = (...given: Parameters<typeof snapshot>) => relations.save(statePath, device, snapshot(...given));
 const revision = () => relations.revision(statePath, device);
 const read = () => relations.read(statePath, device, conversationId);
-const entryIds = () => read().entries.map(({ id }) => id);
+const entries = () => readDomain(statePath, 'relations', 'timeline_entries', device);
+const entryIds = () => entries().map(({ id }) => id);
 
 test('saving a snapshot again changes nothing, and leaving something out removes nothing', () => {
   saveEvent('one', 'a');
@@ -86,11 +90,12 @@ test('saving a snapshot again changes nothing, and leaving something out removes
   save([], { relationships: [], artifacts: [] });
   expect(revision()).toBe(1);
   expect(read()).toMatchObject({ relationships: [{ id: bindingId }], artifacts: [{ title: 'Plan' }] });
-  expect(read().entries.find(({ kind }) => kind === 'association')!.observed_at).toBe(1000);
+  expect(entries().find(({ kind }) => kind === 'association')!.observed_at).toBe(1000);
 
   save([], { warnings: ['reply_evidence_unavailable'] });
   save([], { projection_revision: 7 });
-  expect(read()).toMatchObject({ revision: 3, warnings: [], projection_revision: 7, entries: [{}, {}] });
+  expect(read()).toMatchObject({ revision: 3, warnings: [], projection_revision: 7 });
+  expect(entries()).toHaveLength(2);
   migrateDomains(statePath);
 });
 
@@ -148,11 +153,7 @@ test('what belongs to a deleted binding is neither shown nor written', () => {
   saveEvent('one', 'a');
   save([timelineEntry(), feedback('one')]);
   deleted = new Set([bindingId]);
-  const shown = revision();
-  const compact = [{ id: timelineEntry().id }];
-  expect(() => relations.pageEntries(statePath, device, conversationId, compact, shown)).toThrow('snapshot_expired');
-  expect(read()).toMatchObject({ relationships: [], artifacts: [], entries: [], conversations: [{}] });
-  expect(relations.read(statePath, device, undefined, true)).toMatchObject({ relationships: [], entries: [] });
+  expect(read()).toMatchObject({ relationships: [], artifacts: [], conversation: {} });
   expect(relations.eventEntries(statePath, device, eventId('one'))).toEqual([]);
   expect(relations.overview(statePath, device, { offset: 0, limit: 9 })).toMatchObject({ items: [], total: 0 });
   expect(() => diagnostics.readTimelineDiagnostics(statePath, device, conversationId)).toThrow(
@@ -179,29 +180,25 @@ test('an artifact goes with its last relationship', () => {
   expect([artifacts(), revision()]).toEqual([0, 3]);
 });
 
-test('a conversation tells what became of its deliveries, and completes the page that is shown', () => {
+test('a timeline tells what became of its deliveries, and completes the page that is shown', () => {
   saveEvent('one', 'a', { wait_reason: 'agent_busy' }, { 'task-1': 1 });
   saveEvent('one', 'b', { status: 'failed', failure_cause: 'exit', updated_at: 2000 }, { 'task-1': 2 });
   save([feedback('one'), delivery('one', 'a'), delivery('one', 'b', { status: 'failed' })]);
-  const data = relations.read(statePath, device, conversationId, false, true);
-  expect(data.entries).toMatchObject([
+  const rows = timelineRows(statePath, device, conversationId);
+  const shown = timelineEntries(statePath, device, conversationId, { rows });
+  addCurrentStatuses(statePath, device, shown);
+  shown.sort((a, b) => compareIds(a.id, b.id));
+  expect(shown).toMatchObject([
     { id: 'delivery:a', attempts: 1, wait_reason: 'agent_busy', recorded_change: true, current_status: 'failed' },
     { id: 'delivery:b', attempts: 2, failure_cause: 'exit', recorded_change: true, current_status: 'failed' },
     { kind: 'feedback' },
   ]);
-  expect(data.entries.some((entry) => 'text' in entry || 'title' in entry)).toBe(false);
+  const ids = shown.map(({ id }) => id);
+  expect(timelineEntries(statePath, device, conversationId, { ids })).toHaveLength(3);
+  expect(timelineEntries(statePath, device, 'another', { ids })).toEqual([]);
 
-  const page = (entries: { id: string }[], at = revision()) =>
-    relations.pageEntries(statePath, device, conversationId, entries, at);
-  const [first, , last] = data.entries;
-  expect(page([last!, { ...first!, id: 'delivery:a' }])).toMatchObject([{ text: 'long' }, { attempts: 1 }]);
-  for (const [entries, at] of [
-    [[first!, first!], revision()],
-    [[{ id: 'gone' }], revision()],
-    [[first!], revision() - 1],
-  ] as const) {
-    expect(() => page([...entries], at)).toThrow('relationship_snapshot_expired');
-  }
+  const [first, , last] = shown;
+  expect(completeEntries(statePath, device, [last!, first!])).toMatchObject([{ text: 'long' }, { attempts: 1 }]);
 });
 
 test('the entries of an event are those that a search through all finds', () => {
@@ -251,4 +248,16 @@ test('the export of a timeline holds every step of its own deliveries only', () 
     obsoleteEntries: [{ id: 'delivery:a', relationship_id: bindingId, observation_id: observation('a') }],
   });
   expect(check).toThrow('relationship_snapshot_expired');
+});
+
+test('who knows an earlier revision hears what changed since', () => {
+  saveEvent('one', 'a');
+  save([timelineEntry()]);
+  save([feedback('one')]);
+  save([timelineEntry({ title: 'New' })]);
+  const since = (from: number) => relations.changedEntries(statePath, device, from, revision());
+  expect(since(1)).toEqual([feedback('one').id, timelineEntry().id]);
+  expect(since(3)).toEqual([]);
+  relations.purge(statePath, device, bindingId);
+  expect(since(3)).toBeNull();
 });

@@ -1,29 +1,21 @@
-import type { Database } from 'better-sqlite3';
 import type { ArtifactBindingStore } from '../../contracts/artifacts/artifact-bindings.js';
-import { Failure } from '../../contracts/failure.js';
 import type { RelationshipSnapshot } from '../../contracts/artifacts/relationship-snapshot.js';
 import type { Coverage, Metadata, Stored } from '../../data-contracts/index.js';
-import { addDeliveryDetails, type DeliveryDetails } from '../events/delivery-details.js';
-import { byId, entriesOf, entryTime, parsed, relationshipsOf, visible } from '../queries.js';
+import { byId, relationshipsOf, visible } from '../queries.js';
+import { createChangeTrail } from './change-trail.js';
 import { defaultCoverage, mergeSnapshot } from './relationship-merge-sqlite.js';
 import { createRelationshipOverview, type OverviewQuery } from './relationship-overview-sqlite.js';
-import { advance, domainDB, get, meta, rows, statement, transaction, withDomainStorage } from '../storage/index.js';
+import { advance, domainDB, get, meta, statement, transaction, withDomainStorage } from '../storage/index.js';
 
-type Relationship = Stored<'relationships'>;
 type Entry = Stored<'timeline_entries'>;
-type LongFields = 'title' | 'text' | 'event_items' | 'source_url' | 'actor';
 
-/** An entry as it is read; a compact one comes without its long fields. */
-export type TimelineEntry = Omit<Entry, LongFields> & Partial<Pick<Entry, LongFields>> & DeliveryDetails;
-
-export interface RelationshipData extends Metadata {
+/** A conversation without its timeline. */
+export interface ConversationData extends Metadata {
   coverage: Coverage;
-  relationships: Relationship[];
+  relationships: Stored<'relationships'>[];
   artifacts: Stored<'artifacts'>[];
-  entries: TimelineEntry[];
-  conversations: Stored<'conversations'>[];
-  /** With the data of the whole device only. */
-  agents?: Stored<'agents'>[];
+  /** Null: no agent ever had it. */
+  conversation: Stored<'conversations'> | null;
 }
 
 export type EntrySummary = Pick<Entry, 'id' | 'conversation_id' | 'relationship_id' | 'event_id' | 'kind'>;
@@ -36,6 +28,8 @@ export type RelationsRepository = ReturnType<typeof createRelationsRepository>;
  */
 export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, 'deletedBindingIDs'>) {
   const { deletedBindingIDs } = bindings;
+  const trail = createChangeTrail();
+  const accountOf = (...owner: string[]) => JSON.stringify(owner);
   const readOverview = createRelationshipOverview(bindings);
 
   /** Removes a relationship with its timeline, and its artifact when nothing else refers to it. */
@@ -53,67 +47,20 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
     );
   }
 
-  /** One conversation's data, or the whole device's; with `overview` only the latest entry of each conversation. */
-  function read(
-    statePath: string,
-    device: string,
-    conversationId?: string,
-    overview = false,
-    compact = false,
-  ): RelationshipData {
+  function read(statePath: string, device: string, conversationId: string): ConversationData {
     return withDomainStorage(statePath, () => {
       const deleted = JSON.stringify([...deletedBindingIDs(statePath, device)]);
       const relations = domainDB(statePath, 'relations', (db) => {
         const state = meta(db, device);
-        const found = {
-          ...{ ...state, coverage: state.coverage ?? defaultCoverage },
-          relationships: relationshipsOf(db, device, deleted, conversationId),
-        };
-        if (!conversationId) {
-          const entries = overview ? latestEntries(db, device, deleted) : entriesOf(db, device, deleted);
-          return { ...found, artifacts: rows(db, 'artifacts', device), entries };
-        }
-        const artifacts = [...new Set(found.relationships.map((relationship) => relationship.artifact_id))];
+        const relationships = relationshipsOf(db, device, deleted, conversationId);
+        const artifacts = [...new Set(relationships.map((relationship) => relationship.artifact_id))];
         return {
-          ...found,
+          ...{ ...state, coverage: state.coverage ?? defaultCoverage, relationships },
           artifacts: artifacts.flatMap((id) => get(db, 'artifacts', device, id) ?? []),
-          entries: entriesOf(db, device, deleted, conversationId, compact),
         };
       });
-      if (conversationId) addDeliveryDetails(statePath, device, relations.entries);
-      return domainDB(statePath, 'agents', (db) => {
-        if (!conversationId) {
-          return { ...relations, conversations: rows(db, 'conversations', device), agents: rows(db, 'agents', device) };
-        }
-        const conversation = get(db, 'conversations', device, conversationId);
-        return { ...relations, conversations: conversation ? [conversation] : [] };
-      });
-    });
-  }
-
-  /** Completes the visible page of a timeline that was read compact at this revision. */
-  function pageEntries<Shown extends { id: string }>(
-    statePath: string,
-    device: string,
-    conversationId: string,
-    entries: readonly Shown[],
-    revision: number,
-  ): (Entry & Shown)[] {
-    return domainDB(statePath, 'relations', (db) => {
-      const deleted = deletedBindingIDs(statePath, device);
-      const chosen = `SELECT payload FROM timeline_entries
-        WHERE device = ? AND conversation_id = ? AND id IN (SELECT value FROM json_each(?))`;
-      const ids = JSON.stringify(entries.map(({ id }) => id));
-      const stored = parsed<Entry>(statement(db, chosen).all(device, conversationId, ids));
-      if (
-        meta(db, device).revision !== revision ||
-        stored.length !== entries.length ||
-        stored.some((entry) => deleted.has(entry.relationship_id))
-      ) {
-        throw new Failure('relationship_snapshot_expired');
-      }
-      const complete = new Map(stored.map((entry) => [entry.id, entry]));
-      return entries.map((entry) => ({ ...complete.get(entry.id)!, ...entry }));
+      const conversation = domainDB(statePath, 'agents', (db) => get(db, 'conversations', device, conversationId));
+      return { ...relations, conversation };
     });
   }
 
@@ -134,12 +81,16 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
   }
 
   return {
-    save: (statePath: string, device: string, snapshot: RelationshipSnapshot): void =>
-      mergeSnapshot(statePath, device, snapshot, deletedBindingIDs),
+    save(statePath: string, device: string, snapshot: RelationshipSnapshot): void {
+      const saved = mergeSnapshot(statePath, device, snapshot, deletedBindingIDs);
+      if (saved) trail.note(accountOf(statePath, device), saved.revision, saved.entries);
+    },
     purge,
     read,
-    pageEntries,
     eventEntries,
+    /** The timeline entries that were changed between two revisions; null when that isn't known. */
+    changedEntries: (statePath: string, device: string, from: number, to: number) =>
+      trail.between(accountOf(statePath, device), from, to),
 
     overview(statePath: string, device: string, query: OverviewQuery) {
       const page = readOverview(statePath, device, query);
@@ -166,16 +117,6 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
       });
     },
   };
-}
-
-function latestEntries(db: Database, device: string, deleted: string): TimelineEntry[] {
-  const latest = `SELECT payload FROM timeline_entries WHERE device = :device AND id IN (
-      SELECT id FROM (
-        SELECT id, row_number() OVER (PARTITION BY conversation_id ORDER BY ${entryTime} DESC, id) AS place
-        FROM timeline_entries WHERE device = :device AND ${visible('relationship_id', ':deleted')}
-      ) WHERE place = 1
-    ) ORDER BY id`;
-  return parsed(statement(db, latest).all({ device, deleted }));
 }
 
 /** Every relationship that the event was ever delivered for; undefined when the event isn't stored. */

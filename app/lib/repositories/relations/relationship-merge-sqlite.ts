@@ -22,15 +22,21 @@ export const defaultCoverage: Coverage = {
   content_changes: 'not_collected',
 };
 
-/** Merges what a projection found into what is stored. */
+/** What a new revision changed of the timelines. */
+export interface SavedRevision {
+  revision: number;
+  entries: string[];
+}
+
+/** Merges what a projection found into what is stored. Null: it was all there already. */
 export function mergeSnapshot(
   statePath: string,
   device: string,
   snapshot: RelationshipSnapshot,
   deletedBindingIDs: ArtifactBindingStore['deletedBindingIDs'],
-): void {
+): SavedRevision | null {
   if (snapshot.schema_version !== 1 || !device) throw new Failure('invalid_relationship_snapshot');
-  withDomainStorage(statePath, () => {
+  return withDomainStorage(statePath, () => {
     const deleted = deletedBindingIDs(statePath, device);
     const relationships = snapshot.relationships.filter(({ id }) => !deleted.has(id));
     const entries = snapshot.entries.filter((entry) => !deleted.has(entry.relationship_id));
@@ -38,22 +44,26 @@ export function mergeSnapshot(
     const checkEvent = eventReferences(statePath, device, entries);
     const artifacts = new Set(relationships.map((relationship) => relationship.artifact_id));
 
-    domainDB(statePath, 'relations', (db) =>
+    return domainDB(statePath, 'relations', (db) =>
       transaction(db, () => {
+        const written: string[] = [];
         let changed = false;
         const note = (took: boolean) => void (changed ||= took);
         for (const artifact of snapshot.artifacts) {
           if (artifacts.has(artifact.id)) note(put(db, 'artifacts', device, artifact));
         }
         for (const relationship of relationships) note(put(db, 'relationships', device, relationship));
-        for (const obsolete of snapshot.obsoleteEntries) note(deleteObsolete(db, device, obsolete));
+        for (const obsolete of snapshot.obsoleteEntries) {
+          if (deleteObsolete(db, device, obsolete)) written.push(obsolete.id);
+        }
         for (const entry of entries) {
           if (!checkEvent(entry)) continue;
           // The time of the first collection stays.
           const { observed_at } = get(db, 'timeline_entries', device, entry.id) ?? entry;
-          note(put(db, 'timeline_entries', device, { ...entry, observed_at }));
+          if (put(db, 'timeline_entries', device, { ...entry, observed_at })) written.push(entry.id);
         }
-        noteProjection(db, device, snapshot, changed);
+        const advanced = noteProjection(db, device, snapshot, changed || written.length > 0);
+        return advanced ? { revision: meta(db, device).revision, entries: written } : null;
       }),
     );
   });
@@ -111,7 +121,7 @@ function deleteObsolete(
   return statement(db, obsolete).run(device, id, relationship_id, observation_id).changes > 0;
 }
 
-function noteProjection(db: Database, device: string, snapshot: RelationshipSnapshot, changed: boolean): void {
+function noteProjection(db: Database, device: string, snapshot: RelationshipSnapshot, changed: boolean): boolean {
   const { warnings, unmatched_events, projection_revision = 0 } = snapshot;
   const coverage = { ...defaultCoverage, ...snapshot.coverage };
   const noted = { coverage, warnings, unmatched_events, projection_revision };
@@ -119,5 +129,7 @@ function noteProjection(db: Database, device: string, snapshot: RelationshipSnap
   const same = (Object.keys(noted) as (keyof typeof noted)[]).every(
     (name) => known[name] !== undefined && digest(known[name]) === digest(noted[name]),
   );
-  if (changed || !same) advance(db, device, noted);
+  if (same && !changed) return false;
+  advance(db, device, noted);
+  return true;
 }

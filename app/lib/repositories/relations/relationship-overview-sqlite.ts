@@ -1,16 +1,13 @@
 import type { Database } from 'better-sqlite3';
 import type { ArtifactBindingStore } from '../../contracts/artifacts/artifact-bindings.js';
+import type { ListedReview } from '../../contracts/artifacts/relationship-views.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Metadata, Stored } from '../../data-contracts/index.js';
 import { entryTime, parsed, registerSearch, visible } from '../queries.js';
 import { domainDB, domainFile, meta, statement } from '../storage/index.js';
 
-/** A website review round. Without an id it only brings its conversation into the list. */
-export interface ReviewEntry {
-  id?: string;
-  conversation: { id: string };
-  [field: string]: unknown;
-}
+/** Without an id it only brings its conversation into the list. */
+export type ReviewEntry = ListedReview & { conversation: { id: string } };
 
 export interface OverviewQuery {
   offset: number;
@@ -33,7 +30,7 @@ type Conversation = Stored<'conversations'>;
 
 export type OverviewItem = Pick<Conversation, 'id' | 'runtime' | 'agent' | 'reference'> &
   Partial<Conversation> & {
-    reviews: Omit<ReviewEntry, 'conversation'>[];
+    reviews: ListedReview[];
     updated_at: number | null;
     relationship_count: number;
     artifacts?: Stored<'artifacts'>[];
@@ -64,35 +61,43 @@ export function createRelationshipOverview({ deletedBindingIDs }: Pick<ArtifactB
       const continues = query.offset !== 0 || (query.snapshot_at ?? null) !== null;
       if (continues && query.snapshot_at !== state.revision) throw new Failure('relationship_snapshot_expired');
 
-      statement(db, 'ATTACH ? AS identity_store').run(domainFile(statePath, 'agents'));
       const deleted = JSON.stringify(stillStored(db, device, deletedBindingIDs(statePath, device)));
-      const found = selectConversations(db, device, query, deleted);
-      const { total, relationship_total } = found[0]!;
-      const items = found.flatMap(({ id, relationship_count, activity }): OverviewItem[] => {
-        if (id === null) return [];
-        const conversation = parsed<Conversation>(
-          statement(db, 'SELECT payload FROM identity_store.conversations WHERE device = ? AND id = ?').all(device, id),
-        )[0]!;
-        const { runtime, agent, reference } = conversation;
-        return [
-          {
-            ...(query.compact ? { id, runtime, agent, reference } : conversation),
-            reviews: reviewsOf(id, query.reviews),
-            updated_at: activity || null,
-            relationship_count,
-            ...(!query.compact && {
-              artifacts: artifactsOf(db, device, id, deleted),
-              latest_entry: latestEntry(db, device, id, deleted),
-            }),
-          },
-        ];
-      });
-      const agents = 'SELECT payload FROM identity_store.agents WHERE device = ? ORDER BY id';
-      return {
-        ...{ ...state, items, total, relationship_total },
-        agents: query.compact ? [] : parsed(statement(db, agents).all(device)),
-      };
+      statement(db, 'ATTACH ? AS identity_store').run(domainFile(statePath, 'agents'));
+      try {
+        return { ...state, ...readPage(db, device, query, deleted) };
+      } finally {
+        statement(db, 'DETACH identity_store').run();
+      }
     });
+  };
+}
+
+function readPage(db: Database, device: string, query: OverviewQuery, deleted: string) {
+  const found = selectConversations(db, device, query, deleted);
+  const { total, relationship_total } = found[0]!;
+  const items = found.flatMap(({ id, relationship_count, activity }): OverviewItem[] => {
+    if (id === null) return [];
+    const conversation = parsed<Conversation>(
+      statement(db, 'SELECT payload FROM identity_store.conversations WHERE device = ? AND id = ?').all(device, id),
+    )[0]!;
+    const { runtime, agent, reference } = conversation;
+    return [
+      {
+        ...(query.compact ? { id, runtime, agent, reference } : conversation),
+        reviews: reviewsOf(id, query.reviews),
+        updated_at: activity || null,
+        relationship_count,
+        ...(!query.compact && {
+          artifacts: artifactsOf(db, device, id, deleted),
+          latest_entry: latestEntry(db, device, id, deleted),
+        }),
+      },
+    ];
+  });
+  const agents = 'SELECT payload FROM identity_store.agents WHERE device = ? ORDER BY id';
+  return {
+    ...{ items, total, relationship_total },
+    agents: query.compact ? [] : parsed<Stored<'agents'>>(statement(db, agents).all(device)),
   };
 }
 

@@ -1,54 +1,18 @@
+import type { Database } from 'better-sqlite3';
 import type { ArtifactBindingStore } from '../../contracts/artifacts/artifact-bindings.js';
+import type { TimelineObservation } from '../../contracts/artifacts/relationship-views.js';
 import { Failure } from '../../contracts/failure.js';
-import type { Coverage, DeliveryTarget, Stored } from '../../data-contracts/index.js';
+import type { DeliveryTarget, Stored } from '../../data-contracts/index.js';
+import type { TimelineSnapshot } from '../../domain/artifacts/timeline-export.js';
 import { attemptsOf, inHistoryOrder, processHistoryRows, type ProcessRow } from '../events/event-history-sqlite.js';
-import { entriesOf, relationshipsOf } from '../queries.js';
+import { byId, parsed, relationshipsOf, visible } from '../queries.js';
 import { domainDB, get, meta, statement, withDomainStorage } from '../storage/index.js';
-
-type Target = Pick<
-  DeliveryTarget,
-  | 'id'
-  | 'status'
-  | 'source_status'
-  | 'batch_id'
-  | 'received_at'
-  | 'updated_at'
-  | 'observed_at'
-  | 'execution_started_at'
-  | 'duration_ms'
-  | 'exit_code'
-  | 'wait_reason'
-  | 'skip_reason'
-  | 'failure_cause'
-  | 'last_error'
-> & { binding_id?: string; attempts?: number; changed?: boolean };
-
-/** One recorded step of the deliveries to a conversation. */
-export interface DiagnosticObservation extends Pick<
-  ProcessRow,
-  'id' | 'source_commit_id' | 'occurrence_kind' | 'recorded_at' | 'sequence'
-> {
-  event_id: string;
-  source_event_id?: string;
-  provider?: string;
-  targets: Target[];
-}
-
-export interface TimelineDiagnostics {
-  revision: number;
-  coverage?: Coverage;
-  relationships: Stored<'relationships'>[];
-  artifacts: (Stored<'artifacts'> | null)[];
-  entries: Stored<'timeline_entries'>[];
-  conversation: Stored<'conversations'>;
-  observations: DiagnosticObservation[];
-}
 
 /** The data of one conversation's exported timeline. It never shows deliveries to other conversations. */
 export function createTimelineDiagnostics({ deletedBindingIDs }: Pick<ArtifactBindingStore, 'deletedBindingIDs'>) {
   return { readTimelineDiagnostics, assertTimelineSnapshot };
 
-  function readTimelineDiagnostics(statePath: string, device: string, conversationId: string): TimelineDiagnostics {
+  function readTimelineDiagnostics(statePath: string, device: string, conversationId: string): TimelineSnapshot {
     return withDomainStorage(statePath, () => {
       const relations = domainDB(statePath, 'relations', (db) => {
         const deleted = JSON.stringify([...deletedBindingIDs(statePath, device)]);
@@ -70,7 +34,7 @@ export function createTimelineDiagnostics({ deletedBindingIDs }: Pick<ArtifactBi
   }
 
   /** Fails when something that was exported is gone. Other changes don't spoil an export. */
-  function assertTimelineSnapshot(statePath: string, device: string, snapshot: TimelineDiagnostics): void {
+  function assertTimelineSnapshot(statePath: string, device: string, snapshot: TimelineSnapshot): void {
     withDomainStorage(statePath, () => {
       const deleted = deletedBindingIDs(statePath, device);
       const current =
@@ -88,11 +52,17 @@ export function createTimelineDiagnostics({ deletedBindingIDs }: Pick<ArtifactBi
   }
 }
 
+function entriesOf(db: Database, device: string, deleted: string, conversation: string): Stored<'timeline_entries'>[] {
+  const shown = `SELECT payload FROM timeline_entries
+    WHERE device = :device AND conversation_id = :conversation AND ${visible('relationship_id', ':deleted')} ${byId}`;
+  return parsed(statement(db, shown).all({ device, deleted, conversation }));
+}
+
 function observationsOf(
   statePath: string,
   device: string,
   entries: Stored<'timeline_entries'>[],
-): DiagnosticObservation[] {
+): TimelineObservation[] {
   /** By event: the relationship of each of its targets. */
   const events = new Map<string, Map<string, string>>();
   for (const { event_id, source, relationship_id } of entries) {
@@ -102,7 +72,7 @@ function observationsOf(
   }
   return domainDB(statePath, 'events', (db) =>
     [...events].flatMap(([event_id, relationships]) =>
-      processHistoryRows(db, device, event_id, true).flatMap((row): DiagnosticObservation[] => {
+      processHistoryRows(db, device, event_id, true).flatMap((row): TimelineObservation[] => {
         const targets = row.event.targets.filter(({ id, target_type, relationship }) => {
           const own = relationships.get(id);
           const binding = relationship?.binding_id;
@@ -122,7 +92,7 @@ function observationsOf(
   ).sort(inHistoryOrder);
 }
 
-function stepOf(row: ProcessRow, target: DeliveryTarget): Target {
+function stepOf(row: ProcessRow, target: DeliveryTarget): TimelineObservation['targets'][number] {
   return {
     id: target.id,
     status: target.status,

@@ -11,7 +11,7 @@ import {
 } from '../../data-contracts/index.js';
 import { canonicalText } from '../../domain/facts.js';
 import { domainTables, type Domain } from '../../storage-migrations/sqlite/index.js';
-import { openStore, withDomainStorage } from './gate.js';
+import { leaveStore, openStore, withDomainStorage } from './gate.js';
 import { finished, statement } from './sqlite.js';
 
 const origins = new WeakMap<Database, { namespace_id: string; domain: Domain }>();
@@ -25,7 +25,7 @@ export function domainDB<Result>(statePath: string, domain: Domain, run: (db: Da
     try {
       return finished(run(db));
     } finally {
-      db.close();
+      leaveStore(path, domain, db);
     }
   });
 }

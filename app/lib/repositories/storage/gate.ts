@@ -62,12 +62,19 @@ export function withDomainStorage<Result>(
   }
 }
 
-/** Opens a domain file for work inside the gate. The caller closes it. */
+/** Takes a connection for work inside the gate, until it is left again. */
 export function openStore(statePath: string, domain: Domain): Database {
   const open = active.get(statePath)?.open;
   const left = open?.get(domain);
   open?.delete(domain);
   return left ?? openDomainFile(domainFile(statePath, domain));
+}
+
+/** The next work in the same entry goes on with the connection. */
+export function leaveStore(statePath: string, domain: Domain, db: Database): void {
+  const open = active.get(statePath)?.open;
+  if (!open || open.has(domain) || db.inTransaction) db.close();
+  else open.set(domain, db);
 }
 
 /** Whether the event's history was cleared on this device: it never comes back. */

@@ -22,7 +22,7 @@ import { recordStep } from './ledger.js';
 import { openDomainFile, statement, transaction } from './sqlite.js';
 import { verifyDB, verifyReferences } from './verify.js';
 
-/** Connections of one gate entry: its work takes them over, and what nobody took is closed with the gate. */
+/** Connections of one gate entry that nobody works with right now. They are closed with the gate. */
 export type OpenStores = Map<Domain, Database>;
 
 /**

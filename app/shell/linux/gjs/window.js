@@ -154,7 +154,8 @@ export function openWindow({ id, options, shown, minimized, settings, pages, tra
   const look = Gtk.Settings.get_default();
   const paint = () => {
     const color = new Gdk.RGBA();
-    color.parse(look.gtk_application_prefer_dark_theme ? '#0e1210' : '#f2f5f1');
+    const dark = options.theme === 'system' ? look.gtk_application_prefer_dark_theme : options.theme === 'dark';
+    color.parse(dark ? '#0e1210' : '#f2f5f1');
     view.set_background_color(color);
   };
   const painting = look.connect('notify::gtk-application-prefer-dark-theme', paint);

@@ -10,7 +10,7 @@ const portion = 500;
 
 /** Follows the bindings of a device, and keeps what is still to be done about their changes. */
 export function createBindingChanges(store: BindingsStore, statePath: string, device: string) {
-  const active = new Map<string, { record: ArtifactBinding; content: string }>();
+  const active = new Map<string, { record?: ArtifactBinding; content: string }>();
   const changed = new Set<string>();
   const ended = new Set<string>();
   const purged = new Set<string>();
@@ -60,6 +60,10 @@ export function createBindingChanges(store: BindingsStore, statePath: string, de
   return {
     find,
     record: (id: string) => active.get(id)?.record,
+    /** It can't be shown, and counts as unknown until it changes. */
+    leaveOut(id: string): void {
+      delete active.get(id)?.record;
+    },
     /** Still to be projected. */
     changed,
     /** Deleted or disabled, and perhaps still among the relationships. */

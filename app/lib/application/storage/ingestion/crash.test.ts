@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { saveBindings, testBinding } from '../../../../../test/support/store/bindings.js';
 import { contentOf } from '../../../../../test/support/store/ingested.js';
 import { startIngestion } from '../../../../../test/support/store/ingestion.js';
@@ -27,7 +27,9 @@ const start = 2_000_000_000_000;
 function fillJournals(statePath: string): void {
   const binding = testBinding(0);
   const batch = sha256('batch');
+  vi.setSystemTime(start);
   saveBindings(statePath, [binding, testBinding(1, { status: 'disabled' })]);
+  vi.useRealTimers();
   writeQueue(statePath, { [batch]: 'agent_busy' });
   writeEvidence(statePath, 'manifests', batch, { version: 1 });
   writeEvidence(statePath, 'receipts', batch, { version: 1 });

@@ -1,15 +1,17 @@
 import { existsSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { saveBindings, testBinding } from '../../../../../test/support/store/bindings.js';
-import { relationsRepository, startIngestion } from '../../../../../test/support/store/ingestion.js';
+import { bindingName, saveBindings, testBinding } from '../../../../../test/support/store/bindings.js';
+import { startIngestion } from '../../../../../test/support/store/ingestion.js';
 import {
   feedFile,
   historyFile,
   partition,
   receivedTask,
+  replyManifest,
   sha256,
   writeCommit,
+  writeEvidence,
   writeJournal,
   writeNotice,
   writeQueue,
@@ -17,6 +19,7 @@ import {
 import { device } from '../../../../../test/support/store/records.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import { eventsRepository } from '../../../repositories/events/events-sqlite.js';
+import { readDomain } from '../../../repositories/storage/index.js';
 
 function account(now?: () => number) {
   const statePath = join(temporaryFolder(), 'bridge.json.state');
@@ -41,9 +44,8 @@ test('a commit is stored once, placed in its conversation and then removed', asy
   const first = await pass();
   expect(events()).toMatchObject([{ text: 'Comment of a', capture_origin: 'source_commit', aliases: ['a'] }]);
   expect([existsSync(file), status(file)]).toEqual([false, undefined]);
-  const [conversation] = relationsRepository.read(statePath, device).conversations;
-  const { entries } = relationsRepository.read(statePath, device, conversation!.id);
-  expect(entries.map(({ kind }) => kind).toSorted()).toEqual(['association', 'delivery', 'feedback']);
+  const entries = readDomain(statePath, 'relations', 'timeline_entries', device);
+  expect(entries.map(({ kind }) => kind).toSorted()).toEqual(['association', 'delivery', 'feedback', 'verified']);
 
   writeCommit(statePath, 1, receivedTask('a'));
   const again = await pass();
@@ -56,6 +58,28 @@ test('a commit is stored once, placed in its conversation and then removed', asy
   expect(await startIngestion()({ statePath, device, partition })).toMatchObject({
     relationship_revision: first.relationship_revision,
   });
+});
+
+test('a record that no store takes keeps back nothing but itself', async () => {
+  const { statePath, pass } = account();
+  await pass();
+  const bad = { ...testBinding(0), session_id: 's'.repeat(3000) };
+  const [second, third] = [testBinding(1), testBinding(2)];
+  saveBindings(statePath, [bad, second, third]);
+  const batch_id = sha256('batch');
+  const id = '0'.repeat(32);
+  const answer = { id, kind: 'issue_comment', parent_id: '', status: 'confirmed', native_id: '9'.repeat(20_000) };
+  writeEvidence(statePath, 'manifests', batch_id, replyManifest(batch_id, second));
+  writeEvidence(statePath, 'receipts', batch_id, { version: 1, batch_id, complete: false, operations: { answer } });
+  writeCommit(statePath, 0, receivedTask('a', { binding: bad }));
+  writeCommit(statePath, 1, receivedTask('b', { binding: second, batch_id }));
+  writeCommit(statePath, 2, receivedTask('c', { binding: third }));
+  await pass();
+  const relationships = readDomain(statePath, 'relations', 'relationships', device);
+  expect(new Set(relationships.map((row) => row.id))).toEqual(new Set([bindingName(1), bindingName(2)]));
+  const entries = readDomain(statePath, 'relations', 'timeline_entries', device);
+  const feedback = entries.filter(({ kind }) => kind === 'feedback');
+  expect(feedback.map((entry) => entry.relationship_id)).toEqual([bindingName(2)]);
 });
 
 test('odd files are passed over with a code, and never stop the rest', async () => {

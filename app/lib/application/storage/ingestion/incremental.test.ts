@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { bindingName, saveBindings, testBinding } from '../../../../../test/support/store/bindings.js';
 import { fullPass } from '../../../../../test/support/store/full-pass.js';
 import { contentOf } from '../../../../../test/support/store/ingested.js';
@@ -9,6 +9,7 @@ import {
   historyFile,
   partition,
   receivedTask,
+  replyManifest,
   sha256,
   writeCommit,
   writeEvidence,
@@ -52,14 +53,21 @@ function randomChange(roll: (sides: number) => number, step: number): Change {
   );
   const reminder = ['running', 'sent', 'failed'][roll(3)]!;
   const status = statuses[roll(4)]!;
-  const receipt = roll(5) ? { version: 1, step } : '{';
+  const manifest = replyManifest(batch(some), binding);
+  const operations = Object.fromEntries(
+    [0, 1].slice(roll(3)).map((number) => {
+      const status = roll(2) ? 'confirmed' : 'pending';
+      return [`key ${number}`, { id: String(number).repeat(32), status, created_at: at, native_id: `${step}` }];
+    }),
+  );
+  const receipt = roll(5) ? { version: 1, batch_id: batch(some), complete: roll(2) === 1, operations } : '{';
   const changes: Change[] = [
     (statePath) => writeCommit(statePath, step, record, { observed_at: at }),
     (statePath) => writeCommit(statePath, step, record, { observed_at: at }),
     (statePath) => writeJournal(historyFile(statePath, task), record, at),
     (statePath) => writeQueue(statePath, reasons),
     (statePath) => writeNotice(statePath, `source-${some}`, reminder),
-    (statePath) => writeEvidence(statePath, 'manifests', batch(some), { version: 1 }),
+    (statePath) => writeEvidence(statePath, 'manifests', batch(some), manifest),
     (statePath) => writeEvidence(statePath, 'receipts', batch(some), receipt),
     (statePath) => rmSync(`${statePath}.reply-receipts/${batch(some)}.json`, { force: true }),
     (statePath) => saveBindings(statePath, [{ ...binding, origin: { ...binding.origin, status } }]),
@@ -67,6 +75,8 @@ function randomChange(roll: (sides: number) => number, step: number): Change {
   ];
   return changes[roll(changes.length)]!;
 }
+
+afterEach(() => void vi.useRealTimers());
 
 test.each([1, 2, 3])(
   'following the changes comes to the same as looking at everything: %i',
@@ -78,6 +88,8 @@ test.each([1, 2, 3])(
     let ingest = startIngestion(now);
     for (let step = 1; step <= 60; step++) {
       time = start + step * 1000;
+      // Bindings note their own times.
+      vi.setSystemTime(time);
       const change = randomChange(roll, step);
       for (const statePath of [quick, full]) change(statePath);
       if (roll(3)) continue;

@@ -84,9 +84,7 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
       }
     });
     await inSlices(bindings.changed, pace, (some) => {
-      const snapshot = snapshots.project({ records: some.flatMap((id) => bindings.record(id) ?? []) });
-      deps.agentsStore.saveConversations(statePath, device, snapshot.conversations);
-      snapshots.save([snapshot], false);
+      saveSound(some, relate, bindings.leaveOut);
       for (const id of some) bindings.changed.delete(id);
     });
     await inSlices(touched, pace, (some) => updateEvents(some, since, some.length === touched.size));
@@ -94,6 +92,12 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
     if (position !== null || snapshots.isComplete()) return;
     await pace.rest();
     storage.enter(() => snapshots.save([], true));
+  }
+
+  function relate(some: readonly string[]): void {
+    const snapshot = snapshots.project({ records: some.flatMap((id) => bindings.record(id) ?? []) });
+    deps.agentsStore.saveConversations(statePath, device, snapshot.conversations);
+    snapshots.save([snapshot], false);
   }
 
   async function findChanges(sender: boolean, pace: Pace): Promise<void> {
@@ -177,7 +181,11 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
     for (const { id, targets } of stored) {
       index.addHistory(found.get(id) ?? [], new Set(targets.flatMap(({ batch_id }) => batch_id ?? [])));
     }
-    snapshots.save(groupsOf(found).map(projectGroup), last && position === null);
+    saveSound(
+      groupsOf(found),
+      (groups) => snapshots.save(groups.map(projectGroup), last && position === null),
+      (group) => index.setFindings(idsOf(group), { unmatched_events: 0, warnings: ['domain_invalid_record'] }),
+    );
     for (const id of [...ids, ...found.keys()]) {
       touched.delete(id);
       if (position !== null && id > position) ahead.add(id);
@@ -212,13 +220,30 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
       events,
       evidence: readRelationshipEvidence(statePath, events, (batch) => manifests.has(batch) || receipts.has(batch)),
     });
-    index.setFindings([...new Set(events.map(({ id }) => id))], snapshot);
+    index.setFindings(idsOf(events), snapshot);
     // What only depends on a binding was saved when the binding changed.
     const entries = snapshot.entries.filter(({ event_id }) => event_id);
     return { ...snapshot, conversations: [], artifacts: [], relationships: [], entries };
   }
 
   return { update, touch: (event: EventBody) => touch(event.id) };
+}
+
+const idsOf = (events: readonly ObservedEvent[]) => [...new Set(events.map(({ id }) => id))];
+
+/** Saves all at once; where one of them breaks its contract, only that one is left out. */
+function saveSound<Item>(
+  items: readonly Item[],
+  save: (items: readonly Item[]) => void,
+  leaveOut: (item: Item) => void,
+): void {
+  try {
+    save(items);
+  } catch (error) {
+    if (!codeOf(error).startsWith('domain_invalid_record')) throw error;
+    if (items.length === 1) leaveOut(items[0]!);
+    else for (const item of items) saveSound([item], save, leaveOut);
+  }
 }
 
 interface Enriched {

@@ -1,0 +1,100 @@
+import { join, resolve, sep } from 'node:path';
+import { Failure } from '../../lib/contracts/failure.js';
+import type {
+  ExecutionRecord,
+  NativeContext,
+  RuntimeConnectionConfig,
+  SessionRecord,
+  Tool,
+} from '../../lib/contracts/runtimes/installation.js';
+import { changePrivate, digest, localRequest, toolArguments } from './binding.js';
+import { changeExecution, referenceIn } from './executions.js';
+import { ownTool, type HookEvent } from './hook-run.js';
+import { agentProcesses, birthOf } from './processes.js';
+import { dropTickets, writeTicket } from './tickets.js';
+import { rulesMessage } from './words.js';
+
+export interface HookCall {
+  config: RuntimeConnectionConfig;
+  event: HookEvent;
+  host: string;
+  /** Where the records of this host's conversations lie. */
+  folder?: 'sessions' | 'desktop-sessions';
+  /** What else their record holds. */
+  facts?: Partial<SessionRecord>;
+}
+
+/** Keeps the record of a conversation, and answers what the runtime adds to it. */
+export async function handleHook(call: HookCall): Promise<object | undefined> {
+  const { config, event, host, folder = 'sessions', facts } = call;
+  const { session_id: id, hook_event_name: name } = event;
+  if (typeof id !== 'string' || id === '' || id.length > 2048) throw new Failure('runtime_identity_unavailable');
+  const { runtime, instanceId, profile, installationId, root } = config;
+  const context = { runtime, instanceId, profile, conversationRef: id, sessionRef: id, host } as NativeContext;
+  const file = join(root, folder, `${digest(id)}.json`);
+  const agents = agentProcesses(join(root, 'connection.json'));
+
+  async function note(change: Partial<SessionRecord> = {}): Promise<SessionRecord> {
+    const record = await changePrivate<SessionRecord>(file, (known) => ({
+      ...(known?.installationId === installationId && known),
+      ...{ context, installationId, observed: Date.now() },
+      ...whereabouts(config, event),
+      ...facts,
+      ...change,
+    }));
+    return record!;
+  }
+
+  /** What the delivery that this conversation works on has come to. */
+  async function report({ execution }: SessionRecord, change: Partial<ExecutionRecord>) {
+    if (execution) await changeExecution(root, execution, change);
+  }
+
+  const end = (change: Partial<ExecutionRecord>) => async (record: SessionRecord) => {
+    await report(record, { ...change, finished: Date.now() });
+    await note({ busy: false, execution: undefined });
+    await dropTickets(config, id);
+  };
+
+  const handlers: Record<string, (record: SessionRecord) => Promise<object | undefined | void>> = {
+    /** Also after a conversation was shortened, in the middle of a turn. */
+    SessionStart: () => tellRules(undefined),
+    async UserPromptSubmit({ rules }) {
+      const execution = referenceIn(event.prompt);
+      const [pid = 0] = agents;
+      await report(await note({ busy: true, pid, born: birthOf(pid), execution }), { phase: 'running' });
+      await dropTickets(config, id);
+      return tellRules(rules);
+    },
+    PermissionRequest: (record) => report(record, { phase: 'waiting_user' }),
+    async PreToolUse(record) {
+      const [, tool] = ownTool.exec(String(event.tool_name)) ?? [];
+      if (!tool) return;
+      const args = toolArguments(tool as Tool, event.tool_input);
+      await writeTicket(config, context, tool as Tool, args, agents);
+      await report(record, { phase: 'running' });
+    },
+    Stop: end({ phase: 'done' }),
+    Interrupt: end({ phase: 'failed', error: 'runtime_execution_failed' }),
+    SessionEnd: end({ phase: 'failed', error: 'runtime_execution_failed' }),
+  };
+  const handler = typeof name === 'string' && Object.hasOwn(handlers, name) ? handlers[name] : undefined;
+  return (await handler?.(await note())) ?? undefined;
+
+  /** With a desktop that isn't there the conversation goes on without. */
+  async function tellRules(told: string | undefined): Promise<object | undefined> {
+    const { text, fingerprint } = await localRequest(config, '/runtime/policy', {}, 1000).catch(() => ({}));
+    if (typeof text !== 'string' || fingerprint === told || (!text && !told)) return undefined;
+    await note({ rules: text ? fingerprint : undefined });
+    return { hookSpecificOutput: { hookEventName: name, additionalContext: rulesMessage(text) } };
+  }
+}
+
+/** The runtime's own file counts only where it keeps them. */
+function whereabouts({ projectsRoot }: RuntimeConnectionConfig, { cwd, transcript_path: transcript }: HookEvent) {
+  const inside =
+    projectsRoot !== undefined &&
+    typeof transcript === 'string' &&
+    resolve(transcript).startsWith(`${projectsRoot}${sep}`);
+  return { ...(typeof cwd === 'string' && { cwd }), ...(inside && { transcript }) };
+}

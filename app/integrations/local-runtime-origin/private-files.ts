@@ -1,0 +1,75 @@
+import { constants } from 'node:fs';
+import { mkdir, open, rename, rm, rmdir, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { Failure, systemCode } from '../../lib/contracts/failure.js';
+import { atomicFile, unlessMissing } from '../../lib/host/files.js';
+
+export const hexID = /^[0-9a-f]{64}$/;
+
+const largest = 1_048_576;
+const othersMay = 0o077;
+
+/** A link, or a file that others may change, could say anything. */
+export async function readPrivate<Value = any>(file: string): Promise<Value> {
+  const invalid = (cause?: unknown) => new Failure('runtime_private_file_invalid', { cause });
+  const handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK).catch((error) => {
+    throw systemCode(error) === 'ELOOP' ? invalid(error) : error;
+  });
+  try {
+    const entry = await handle.stat();
+    const own = entry.isFile() && entry.uid === process.getuid!() && (entry.mode & othersMay) === 0;
+    if (!own || entry.size > largest) throw invalid();
+    const text = await handle.readFile('utf8');
+    try {
+      return JSON.parse(text) as Value;
+    } catch {
+      // The parser's own message quotes the file.
+      throw invalid();
+    }
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Writes exactly the compact JSON text: who undoes a change compares the file with it. */
+export const writePrivate = (file: string, value: unknown, options: { createOnly?: boolean } = {}): Promise<void> =>
+  atomicFile(file, JSON.stringify(value), { durable: true, ...options });
+
+const lockPatience = 1500;
+/** A process that was killed leaves its lock behind. */
+const lockLifetime = 10_000;
+
+/** Reads, changes and writes a record while no other process does. Gives what is written; nothing, to leave it alone. */
+export async function changePrivate<Value>(
+  file: string,
+  edit: (current: Value | null) => Value | undefined,
+): Promise<Value | undefined> {
+  const lock = `${file}.lock`;
+  await takeLock(lock);
+  try {
+    const value = edit(await unlessMissing(readPrivate<Value>(file)));
+    if (value !== undefined) await writePrivate(file, value);
+    return value;
+  } finally {
+    await rmdir(lock).catch(() => {});
+  }
+}
+
+async function takeLock(lock: string): Promise<void> {
+  await mkdir(dirname(lock), { recursive: true, mode: 0o700 });
+  for (const end = Date.now() + lockPatience; ; await pause(15)) {
+    try {
+      return await mkdir(lock, { mode: 0o700 });
+    } catch (error) {
+      if (systemCode(error) !== 'EEXIST') throw error;
+    }
+    const taken = await unlessMissing(stat(lock));
+    if (taken && Date.now() - taken.mtimeMs > lockLifetime) {
+      // Renamed first: of several who find it, only one removes it.
+      const stale = `${lock}.${process.pid}.${Date.now()}`;
+      await unlessMissing(rename(lock, stale));
+      await rm(stale, { recursive: true, force: true });
+    } else if (Date.now() > end) throw new Failure('runtime_registry_busy');
+  }
+}

@@ -1,0 +1,81 @@
+import type { ArtifactBinding, ArtifactDeletion } from '../../contracts/artifacts/artifact-bindings.js';
+import { codeOf, Failure } from '../../contracts/failure.js';
+import { receiptStatus } from '../../domain/artifacts/binding-request.js';
+import {
+  artifactDeletionError,
+  finishArtifactDeletion,
+  listArtifactBindings,
+  listArtifactDeletions,
+} from '../../repositories/artifacts/artifact-store.js';
+import { callFor, retainFailure, settle, type BindingContext } from './binding-calls.js';
+
+interface SyncRequest extends BindingContext {
+  /** Only bindings whose last request has an unknown outcome. */
+  pendingOnly?: boolean;
+  onError?: (error: unknown) => unknown;
+}
+
+/** Brings the device's bindings and the service's view of them together again. */
+export async function syncArtifactBindings(request: SyncRequest): Promise<void> {
+  const { statePath, device, assertCurrent, pendingOnly, onError } = request;
+  for (const record of listArtifactBindings(statePath, device, pendingOnly)) {
+    assertCurrent();
+    let status: 'verified' | 'disabled';
+    try {
+      status = await callFor(request, callOf(record), record);
+    } catch (error) {
+      assertCurrent();
+      unlessOvertaken(() => retainFailure(statePath, record, error));
+      await onError?.(error);
+      continue;
+    }
+    assertCurrent();
+    unlessOvertaken(() => settle(statePath, record, status));
+  }
+}
+
+function callOf({ origin: { status } }: ArtifactBinding) {
+  if (status === 'pending') return 'bind';
+  return status === 'disabling' ? 'disable' : 'status';
+}
+
+const overtaken = new Set([
+  'artifact_binding_conflict',
+  'artifact_binding_disabled',
+  'artifact_local_binding_missing',
+  'relationship_deleted',
+]);
+
+/** While the service was asked, an agent or the user may have written something newer. That stands. */
+function unlessOvertaken(save: () => void): void {
+  try {
+    save();
+  } catch (error) {
+    if (!overtaken.has(codeOf(error))) throw error;
+  }
+}
+
+/** Tells the service of deleted bindings until it has confirmed each. */
+export async function syncArtifactDeletions(request: BindingContext): Promise<void> {
+  const { statePath, device, assertCurrent } = request;
+  for (const job of listArtifactDeletions(statePath, device)) {
+    if (job.remote_complete || !job.request) continue;
+    assertCurrent();
+    try {
+      await disable(request, job);
+    } catch (error) {
+      assertCurrent();
+      const mismatch = 'artifact_binding_response_mismatch';
+      const code = codeOf(error) === mismatch ? mismatch : 'relationship_cleanup_pending';
+      artifactDeletionError(statePath, device, job.binding_id, code);
+      continue;
+    }
+    finishArtifactDeletion(statePath, device, job.binding_id, true);
+  }
+}
+
+async function disable({ send, assertCurrent }: BindingContext, job: ArtifactDeletion): Promise<void> {
+  const receipt = await send('/api/v1/artifact-bindings/disable', JSON.parse(job.request!));
+  assertCurrent();
+  if (receiptStatus(receipt, job) !== 'disabled') throw new Failure('artifact_binding_response_mismatch');
+}

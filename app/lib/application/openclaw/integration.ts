@@ -1,0 +1,229 @@
+import { Failure } from '../../contracts/failure.js';
+import type { Log } from '../../contracts/log.js';
+import type {
+  ExecuteIntegration,
+  IntegrationAnswers,
+  IntegrationInput,
+  IntegrationOperation,
+  IntegrationResult,
+  OperationInput,
+} from '../../contracts/openclaw/integration.js';
+import type { PluginDiagnosticsSnapshot } from '../../contracts/openclaw/plugin-diagnostics.js';
+import type { PluginUpdate } from '../../contracts/openclaw/plugin-update.js';
+import type { Frozen, IntegrationRecord } from '../../contracts/profile.js';
+import type { Now } from '../../contracts/time.js';
+import { openClawFeatures } from '../../domain/openclaw/integration.js';
+import { assertOpenClawPolicy } from '../../domain/openclaw/plugin-policy.js';
+import { officialProtocolReady } from '../../domain/product.js';
+import type { OpenClawHost } from '../../host/openclaw/openclaw-host.js';
+import type { IntegrationReservation } from '../runtimes/receiver-changes.js';
+import { createIntegrationInspection, type IntegrationContext } from './integration-inspection.js';
+import { createOperationProgress } from './operation-progress.js';
+
+interface Dependencies {
+  captureContext(): IntegrationContext;
+  host: OpenClawHost;
+  updates(force: boolean): Promise<PluginUpdate | null>;
+  updateSnapshot(): PluginUpdate | null;
+  /** Waits until plugin work may begin. */
+  reserve(context: IntegrationContext): Promise<IntegrationReservation>;
+  saveIntegration(context: IntegrationContext, result: IntegrationRecord): Promise<void>;
+  capabilities(): Promise<Record<string, unknown>>;
+  diagnostics(): PluginDiagnosticsSnapshot;
+  changed(): void;
+  log: Log;
+  now: Now;
+}
+
+type Recorded = Frozen<IntegrationRecord>;
+type Stage = (stage: string) => void;
+
+/** A pending activation is looked at no more often: each look starts a command of OpenClaw. */
+const observeEvery = 30_000;
+
+/** The plugin inside OpenClaw: its installation, its updates, and whether it is in order. */
+export function createOpenClawIntegration(deps: Dependencies) {
+  const { captureContext, host, updates, now } = deps;
+  const progress = createOperationProgress(deps);
+  const inspectInstallation = createIntegrationInspection(deps);
+  let health: { binding: string; result: IntegrationRecord; assertCurrent(): void } | null = null;
+  let observedAt = -Infinity;
+
+  /** Fails once an operation or another writer has overtaken what is being looked at. */
+  function installationGuard(context: IntegrationContext) {
+    const { revision } = progress;
+    return () => {
+      const { integration } = context.current();
+      const same = progress.revision === revision && integration === context.owner.integration;
+      if (!same || progress.operation?.running) throw new Failure('connection_operation_in_progress');
+    };
+  }
+
+  async function inspect(context = captureContext()): Promise<IntegrationRecord> {
+    if (progress.operation?.running) return { installed: false, ...context.owner.integration };
+    const assertCurrent = installationGuard(context);
+    const result = await inspectInstallation(context, assertCurrent);
+    assertCurrent();
+    if (result.installed && result.enabled && !result.error) progress.clearError();
+    health = { binding: context.scope, result, assertCurrent: installationGuard(context) };
+    return result;
+  }
+
+  function assertOperable(kind: IntegrationOperation['kind'], record: Recorded | undefined) {
+    if (kind === 'install') return;
+    if (!record?.installed) throw new Failure('openclaw_plugin_not_installed');
+    if (kind === 'update' && record.installPersisted) throw new Failure('openclaw_plugin_reload_required');
+  }
+
+  async function operate(input: OperationInput): Promise<IntegrationResult> {
+    const context = captureContext();
+    const kind = input.action;
+    assertOperable(kind, context.owner.integration);
+    const reservation = await deps.reserve(context);
+    const operation = progress.begin(context.scope, kind);
+    try {
+      operation.stage(kind === 'reload' ? 'plugin_reload_check' : 'plan_check');
+      // Another operation may have ended while this one waited.
+      const record = context.current().integration;
+      assertOperable(kind, record);
+      const plain = kind === 'reload' && !record?.installPersisted;
+      const result = plain
+        ? await reload(context, record!, operation.stage)
+        : await install(context, record, input, reservation, operation.stage);
+      context.assertCurrent();
+      operation.stage('saving');
+      await save(context, result);
+      operation.complete(result);
+      const pluginUpdate = await updates(!result.reused || Boolean(deps.updateSnapshot()?.needsRepair));
+      context.assertCurrent();
+      return { ...result, pluginUpdate, operation: progress.operation };
+    } catch (error) {
+      throw new Failure(operation.fail(error), { cause: error });
+    } finally {
+      reservation.release();
+    }
+  }
+
+  async function save(context: IntegrationContext, result: IntegrationRecord) {
+    health = null;
+    await deps.saveIntegration(context, result);
+    health = null;
+    if (!result.reloadRequired && !result.activationPending) await host.confirmBackup(result.installationId);
+    context.assertCurrent();
+  }
+
+  /** Lets OpenClaw load the copy that is there. Everything else goes on meanwhile. */
+  async function reload(context: IntegrationContext, record: Recorded, stage: Stage): Promise<IntegrationRecord> {
+    const { owner } = context;
+    if (!host.available()) throw new Failure('openclaw_plugin_not_installed');
+    const update = await updates(true);
+    context.assertCurrent();
+    if (update?.error) throw new Failure(update.error);
+    if (update?.needsRepair || update?.state === 'not_installed') throw new Failure('openclaw_plugin_not_installed');
+    if (update?.available) throw new Failure('openclaw_plugin_update_required');
+    assertOpenClawPolicy(await host.plugins(), openClawFeatures(owner.agentVersion), true);
+
+    const { version, service, space, socket, installationId } = await host.readConnection({ checkDirectory: true });
+    context.assertCurrent();
+    const here = version === 1 && service === owner.baseURL && space === owner.spaceId && socket === host.socket();
+    if (!here || !record.installationId || installationId !== record.installationId) {
+      throw new Failure('selected_service_or_space_changed');
+    }
+    const reloaded = await host.reload(stage);
+    const { error: _settled, ...rest } = record;
+    return { ...rest, ...reloaded, enabled: true, activationPending: false };
+  }
+
+  async function install(
+    context: IntegrationContext,
+    previous: Recorded | undefined,
+    input: OperationInput,
+    reservation: IntegrationReservation,
+    stage: Stage,
+  ): Promise<IntegrationRecord> {
+    const { owner, assertCurrent } = context;
+    let { source } = await host.bundled();
+    assertCurrent();
+    const existingOnly = input.action === 'update';
+    if (input.action === 'update') {
+      const update = await updates(true);
+      assertCurrent();
+      if (!update?.available || update.planId !== input.planId) throw new Failure('openclaw_plugin_plan_changed');
+      if (update.distribution === 'npm' && update.candidate) {
+        stage('downloading');
+        ({ source } = await host.download(update.candidate));
+        assertCurrent();
+      }
+    } else if (owner.mode === 'official' && !officialProtocolReady(await deps.capabilities())) {
+      throw new Failure('service_protocol_not_ready');
+    }
+    stage('environment_check');
+    if (!existingOnly || !host.available()) await host.detect();
+    stage('waiting');
+    await reservation.pause();
+    return host.install({
+      source,
+      connection: { socket: host.socket(), service: owner.baseURL, space: owner.spaceId },
+      previous,
+      onProgress: stage,
+      existingOnly,
+      refreshRuntime: input.action === 'install' && input.refreshRuntime === true,
+      assertCurrent,
+    });
+  }
+
+  const answers: { [Action in IntegrationInput['action']]: (input: any) => Promise<IntegrationAnswers[Action]> } = {
+    async operation() {
+      const { operation } = progress;
+      return operation?.binding === captureContext().scope ? operation : null;
+    },
+    status: () => inspect(),
+    async diagnostics() {
+      return { ...deps.diagnostics(), updateAvailable: deps.updateSnapshot()?.available ?? false };
+    },
+    checkUpdate: () => updates(true),
+    install: operate,
+    update: operate,
+    reload: operate,
+  };
+
+  const execute: ExecuteIntegration = async (input) => {
+    const action: (typeof input)['action'] = input?.action;
+    if (!Object.hasOwn(answers, action)) throw new Failure('invalid_integration_action');
+    return answers[action](input);
+  };
+
+  return {
+    execute,
+    /** The running operation, or the last one. */
+    operation: () => progress.operation,
+    /** What the last inspection found, as long as it holds. */
+    health() {
+      try {
+        health?.assertCurrent();
+        return health && { binding: health.binding, result: health.result };
+      } catch {
+        return null;
+      }
+    },
+    invalidateHealth: () => void (health = null),
+    /** Finds out how an activation ended whose command took too long. */
+    async observe(): Promise<void> {
+      const context = captureContext();
+      const pending = context.owner.integration?.activationPending && !progress.operation?.running;
+      if (!pending || now() - observedAt < observeEvery) return;
+      observedAt = now();
+      const result = await inspect(context);
+      if (result.activationPending || result.activationCheckError || result.error) return;
+      await deps.saveIntegration(context, result);
+      deps.changed();
+    },
+    /** For another account. */
+    reset() {
+      health = null;
+      progress.reset();
+    },
+  };
+}
+
+export type OpenClawIntegration = ReturnType<typeof createOpenClawIntegration>;

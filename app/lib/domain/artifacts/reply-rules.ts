@@ -1,0 +1,53 @@
+import type { ReplyKind, ReplyManifest } from '../../contracts/bridge.js';
+
+interface Platform {
+  kinds: readonly ReplyKind[];
+  /** What a reply may answer. Without it, its kinds answer nothing in particular. */
+  parent?: RegExp;
+  /** Every reply belongs into the discussion that was delivered. */
+  oneDiscussion?: boolean;
+  reply: RegExp;
+}
+
+const decimal = /^[1-9][0-9]{0,39}$/;
+const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
+
+const documents: Platform = { kinds: ['document_reply'], parent: decimal, reply: decimal };
+const discussions: Platform = { ...documents, oneDiscussion: true };
+const pages: Platform = { ...discussions, parent: uuid, reply: uuid };
+
+const platforms: Readonly<Record<string, Platform>> = {
+  github: {
+    kinds: ['issue_comment', 'pull_request_review_comment', 'pull_request_review'],
+    parent: decimal,
+    reply: decimal,
+  },
+  gitee: { kinds: ['issue_comment'], reply: decimal },
+  gitlab: { ...discussions, parent: /^[A-Za-z0-9_-]{1,128}$/ },
+  notion: pages,
+  linear: pages,
+  figma: discussions,
+  clickup: discussions,
+  bitbucket: discussions,
+  frameio: discussions,
+  feishu: documents,
+  lark: documents,
+  google: documents,
+};
+
+const answering: readonly unknown[] = ['pull_request_review_comment', 'document_reply'] satisfies ReplyKind[];
+
+export function isReplyKind(
+  { object, discussion_id }: ReplyManifest,
+  kind: unknown,
+  parent: string,
+): kind is ReplyKind {
+  const platform = platforms[object.provider];
+  if (!platform?.kinds.includes(kind as ReplyKind)) return false;
+  if (object.provider === 'github' && object.kind === 'issue' && kind !== 'issue_comment') return false;
+  if (!answering.includes(kind)) return parent === '';
+  return platform.parent!.test(parent) && (!platform.oneDiscussion || parent === discussion_id);
+}
+
+export const isReplyId = ({ object }: ReplyManifest, id: unknown): id is string =>
+  typeof id === 'string' && Boolean(platforms[object.provider]?.reply.test(id));

@@ -1,0 +1,100 @@
+import { Failure } from '../../contracts/failure.js';
+
+/** A settings file of somebody else. Every member may be anything. */
+export type NativeSettings = Record<string, unknown>;
+
+export interface ToolServerEntry {
+  type: 'stdio';
+  command: string;
+  args: string[];
+  env: Record<string, string>;
+}
+
+export const hookEvents = [
+  'SessionStart',
+  'UserPromptSubmit',
+  'Stop',
+  'SessionEnd',
+  'PermissionRequest',
+  'PreToolUse',
+] as const;
+
+const ownTools = '^mcp__tavirn__tavirn_(origin|reply)$';
+
+export const invalidSettings = () => new Failure('runtime_native_configuration_invalid');
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The object under a name, an empty one if there is none. */
+export function sectionOf(settings: NativeSettings, name: string): Record<string, unknown> {
+  const section = Object.hasOwn(settings, name) ? settings[name] : {};
+  if (!isRecord(section)) throw invalidSettings();
+  return section;
+}
+
+/** What `/bin/sh` runs: each word stands as it is. */
+export const commandLine = (scriptMode: string, words: readonly string[]): string =>
+  `env ${scriptMode}=1 ${words.map((word) => `'${word.replaceAll("'", `'\\''`)}'`).join(' ')}`;
+
+type Owns = (value: Record<string, unknown>) => boolean;
+
+/** Settings with one group of ours at the end of each event, in place of those that we own. */
+export function withHooks(
+  settings: NativeSettings,
+  command: string,
+  owns: Owns,
+  timeouts: Record<string, number> = {},
+) {
+  const hooks = { ...sectionOf(settings, 'hooks') };
+  for (const event of hookEvents) {
+    const groups = Object.hasOwn(hooks, event) ? hooks[event] : [];
+    if (!Array.isArray(groups)) throw invalidSettings();
+    const hook = { type: 'command', command, timeout: timeouts[event] ?? 5 };
+    const own = { ...(event === 'PreToolUse' && { matcher: ownTools }), hooks: [hook] };
+    hooks[event] = [
+      ...groups.flatMap((group) => withoutOwn(group, (hook) => owns(hook) || hook.command === command)),
+      own,
+    ];
+  }
+  return { ...settings, hooks };
+}
+
+function withoutOwn(group: unknown, isOwn: Owns): object[] {
+  if (!isRecord(group)) throw invalidSettings();
+  const hooks = group.hooks ?? [];
+  if (!Array.isArray(hooks) || !hooks.every(isRecord)) throw invalidSettings();
+  const others = hooks.filter((hook) => !isOwn(hook));
+  return others.length ? [{ ...group, hooks: others }] : [];
+}
+
+/** Whether each event has the command. */
+export function hasHooks(settings: NativeSettings, command: string, events: readonly string[] = hookEvents): boolean {
+  const hooks = sectionOf(settings, 'hooks');
+  return events.every((event) => {
+    const groups = hooks[event];
+    return (
+      Array.isArray(groups) &&
+      groups.some((group: any) => group?.hooks?.some?.((hook: any) => hook?.command === command))
+    );
+  });
+}
+
+/** Claude Code's two files with our tool server and hooks. */
+export function claudeConfiguration(
+  settings: NativeSettings,
+  mcp: NativeSettings,
+  entry: ToolServerEntry,
+  command: string,
+  owns: Owns,
+): { settings: NativeSettings; mcp: NativeSettings } {
+  const mcpServers = sectionOf(mcp, 'mcpServers');
+  const present = Object.hasOwn(mcpServers, 'tavirn') ? mcpServers.tavirn : undefined;
+  const free = present === undefined || JSON.stringify(present) === JSON.stringify(entry);
+  if (!free && !(isRecord(present) && owns(present))) throw new Failure('runtime_mcp_name_conflict');
+  return {
+    settings: withHooks(settings, command, owns),
+    mcp: { ...mcp, mcpServers: { ...mcpServers, tavirn: entry } },
+  };
+}

@@ -1,0 +1,30 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { executable } from '../../../test/support/executables.js';
+import { temporaryFolder } from '../../../test/support/temporary.js';
+import { runCommand } from './commands.js';
+
+const options = { env: process.env, timeout: 10_000, maxOutput: 1000 };
+
+test('ends everything that a command started with it', async () => {
+  const folder = temporaryFolder();
+  const launcher = executable(join(folder, 'launcher'), `(sleep 0.6; touch ${folder}/late) &\nsleep 5`);
+  await expect(runCommand(launcher, [], { ...options, timeout: 200 })).rejects.toMatchObject({ timedOut: true });
+  await wait(700);
+  expect(existsSync(join(folder, 'late'))).toBe(false);
+});
+
+test.each([
+  ['echo text; echo problem >&2; exit 3', { exitCode: 3, stdout: 'text\n', stderr: 'problem\n', timedOut: false }],
+  ['while true; do echo 0123456789; done', { tooLong: true, timedOut: false }],
+  ['kill -9 $$', { timedOut: true }],
+])('tells how "%s" failed', async (script, expected) => {
+  const command = executable(join(temporaryFolder(), 'command'), script);
+  await expect(runCommand(command, [], options)).rejects.toMatchObject(expected);
+});
+
+test('tells that there is no such program', async () => {
+  await expect(runCommand('/nowhere/program', [], options)).rejects.toMatchObject({ code: 'ENOENT' });
+});

@@ -1,0 +1,98 @@
+import { spawn } from 'node:child_process';
+import { basename } from 'node:path';
+import { systemCode } from '../contracts/failure.js';
+
+export interface CommandOptions {
+  env: NodeJS.ProcessEnv;
+  /** Milliseconds. */
+  timeout: number;
+  /** Bytes of each of the two outputs. */
+  maxOutput: number;
+}
+
+export interface CommandOutput {
+  stdout: string;
+  stderr: string;
+}
+
+export type RunCommand = (
+  executable: string,
+  args: readonly string[],
+  options: CommandOptions,
+) => Promise<CommandOutput>;
+
+interface CommandOutcome extends Partial<CommandOutput> {
+  /** The system's code when the command couldn't start. */
+  code?: string;
+  exitCode?: number;
+  timedOut?: boolean;
+  tooLong?: boolean;
+  cause?: unknown;
+}
+
+/** Its message is no code and holds no output: whoever expects a failure looks at these. */
+export class CommandError extends Error implements CommandOutput {
+  override readonly name = 'CommandError';
+  readonly code?: string;
+  readonly exitCode?: number;
+  readonly timedOut: boolean;
+  readonly tooLong: boolean;
+  readonly stdout: string;
+  readonly stderr: string;
+
+  constructor(executable: string, outcome: CommandOutcome) {
+    super(`Command ${basename(executable)} failed`, { cause: outcome.cause });
+    this.code = outcome.code;
+    this.exitCode = outcome.exitCode;
+    this.timedOut = outcome.timedOut ?? false;
+    this.tooLong = outcome.tooLong ?? false;
+    this.stdout = outcome.stdout ?? '';
+    this.stderr = outcome.stderr ?? '';
+  }
+}
+
+/**
+ * Runs a program without a shell. At its limit everything that it started ends with it: a launcher's child would go on
+ * writing.
+ */
+export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutput }) =>
+  new Promise((resolve, reject) => {
+    const child = spawn(executable, args, { env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
+    let ended: Pick<CommandOutcome, 'timedOut' | 'tooLong'> | undefined;
+    const end = (reason: typeof ended) => {
+      ended ??= reason;
+      try {
+        process.kill(-child.pid!, 'SIGKILL');
+      } catch {
+        // It has ended meanwhile.
+      }
+      // Whoever left the group could hold them open.
+      child.stdout.destroy();
+      child.stderr.destroy();
+    };
+    const collect = (stream: NodeJS.ReadableStream) => {
+      const chunks: Buffer[] = [];
+      let bytes = 0;
+      stream.on('data', (chunk: Buffer) => {
+        bytes += chunk.length;
+        if (bytes > maxOutput) end({ tooLong: true });
+        else chunks.push(chunk);
+      });
+      return () => Buffer.concat(chunks).toString('utf8');
+    };
+    const stdout = collect(child.stdout);
+    const stderr = collect(child.stderr);
+    const limit = setTimeout(() => end({ timedOut: true }), timeout);
+
+    child.on('error', (cause) => {
+      clearTimeout(limit);
+      reject(new CommandError(executable, { code: systemCode(cause), cause }));
+    });
+    child.on('close', (exitCode, signal) => {
+      clearTimeout(limit);
+      const output = { stdout: stdout(), stderr: stderr() };
+      if (exitCode === 0 && !ended) return resolve(output);
+      const killed = signal === 'SIGKILL' && !ended;
+      reject(new CommandError(executable, { ...output, exitCode: exitCode ?? undefined, timedOut: killed, ...ended }));
+    });
+  });

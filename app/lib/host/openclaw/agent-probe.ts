@@ -1,0 +1,57 @@
+import { constants } from 'node:fs';
+import { access } from 'node:fs/promises';
+import { delimiter, isAbsolute, join } from 'node:path';
+import { Failure, systemCode } from '../../contracts/failure.js';
+import type { Log } from '../../contracts/log.js';
+import { runCommand, type RunCommand } from '../commands.js';
+import { runOpenClaw } from './command-line.js';
+
+interface Dependencies {
+  searchPath(): string;
+  environment(): NodeJS.ProcessEnv;
+  log: Log;
+  /** The user's home folder. */
+  home: string;
+  run?: RunCommand;
+}
+
+export interface FoundOpenClaw {
+  path: string;
+  /** All that it prints of its version. */
+  version: string;
+}
+
+/** Finds the OpenClaw executable. */
+export function createAgentProbe({ searchPath, environment, log, home, run = runCommand }: Dependencies) {
+  return {
+    async detect(
+      manual: string | null | undefined,
+      saved: string,
+      assertCurrent: () => void = () => {},
+    ): Promise<FoundOpenClaw> {
+      const searched = searchPath().split(delimiter).filter(Boolean);
+      const usual = [
+        saved,
+        ...searched.map((folder) => join(folder, 'openclaw')),
+        join(home, '.openclaw/bin/openclaw'),
+      ];
+      let failed = false;
+      for (const path of new Set(manual ? [manual] : usual)) {
+        if (!isAbsolute(path)) continue;
+        try {
+          await access(path, constants.X_OK);
+          const command = { agent: path, exec: run, env: environment() };
+          const { stdout } = await runOpenClaw(command, ['--version'], { timeout: 15_000, maxOutput: 65_536 });
+          assertCurrent();
+          return { path, version: stdout.trim() };
+        } catch (error) {
+          assertCurrent();
+          if (['ENOENT', 'EACCES'].includes(systemCode(error) ?? '')) continue;
+          failed = true;
+          void log('agent', 'OpenClaw 探测失败', { path, error: 'openclaw_probe_failed' });
+        }
+      }
+      throw new Failure(failed ? 'openclaw_probe_failed_check_logs' : 'openclaw_not_found_select_executable');
+    },
+  };
+}

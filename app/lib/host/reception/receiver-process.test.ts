@@ -1,0 +1,116 @@
+import { writeFileSync } from 'node:fs';
+import { PassThrough } from 'node:stream';
+import { expect, onTestFinished, test } from 'vitest';
+import { heldClock } from '../../../../test/support/clock.js';
+import { scriptedBridge } from '../../../../test/support/scripted-bridge.js';
+import { receiverResolutions } from './bridge-resolution.js';
+import { createReceiverProcessHost } from './receiver-process.js';
+
+function launched(source: string, bridge = scriptedBridge()) {
+  const seen: unknown[] = [];
+  const host = createReceiverProcessHost({
+    binary: () => bridge.binary,
+    environment: () => process.env,
+    now: () => 0,
+  });
+  let ended!: () => void;
+  const exit = new Promise<void>((done) => (ended = done));
+  bridge.runs(source);
+  const running = host.launch('bridge.json', {
+    record: (record) => void seen.push(record),
+    diagnostic: (message, fields) => void seen.push([message, fields]),
+    error: (failure) => void seen.push(failure.name),
+    exit(code, signal) {
+      seen.push({ code, signal });
+      ended();
+    },
+  });
+  onTestFinished(async () => {
+    await running.drain();
+    await exit;
+  });
+  return { seen, running, exit };
+}
+
+test('lines come through in order, cut anywhere, and of foreign text only its code', async () => {
+  const { seen, exit } = launched(`
+    const pause = () => new Promise((done) => setTimeout(done, 30));
+    (async () => {
+      const line = Buffer.from('{"module":"codex","status":"名"}\\n');
+      process.stdout.write(line.subarray(0, 29));
+      await pause();
+      process.stdout.write(line.subarray(29));
+      await pause();
+      process.stderr.write('bridge_already_running: pid 12\\nx: secret\\nnull\\n');
+      await pause();
+      process.stdout.write('y'.repeat(140000));
+      await pause();
+      say({ module: 'service', status: 'healthy' });
+      await pause();
+      process.exit(3);
+    })();
+  `);
+  await exit;
+  const unstructured = ['接收进程返回了非结构化诊断', { level: 'info' }];
+  expect(seen).toEqual([
+    { module: 'codex', status: '名' },
+    ['bridge_already_running', { level: 'error' }],
+    unstructured,
+    unstructured,
+    ['接收进程诊断超出长度限制，内容已省略', { truncated: true }],
+    { module: 'service', status: 'healthy' },
+    { code: 3, signal: null },
+  ]);
+});
+
+test('the running Bridge answers on its channel, one question at a time, also while it finishes its work', async () => {
+  const { running, seen, exit } = launched(`
+    process.removeAllListeners('SIGUSR1');
+    process.on('SIGUSR1', () => say({ status: 'finishing' }));
+    require('node:readline').createInterface({ input: channel }).on('line', (line) => {
+      const { request, task } = JSON.parse(line);
+      if (request === 'review-wake') return process.exit();
+      channel.write('nonsense\\n' + JSON.stringify({ request: 'another', error: '' }) + '\\n');
+      channel.write(JSON.stringify({ request, error: task === 'known' ? '' : 'no_such_task' }) + '\\n');
+    });
+    say({ status: 'started' });
+  `);
+  await expect.poll(() => seen).toHaveLength(1);
+  const first = running.confirmResolution('known', 'ack');
+  await expect(running.confirmResolution('known', 'ack')).rejects.toThrow('resolution_receiver_busy');
+  await expect(first).resolves.toEqual({ ok: true });
+
+  let told = 0;
+  const drained = running.drain(() => told++);
+  await expect.poll(() => seen).toContainEqual({ status: 'finishing' });
+  await expect(running.confirmResolution('other', 'fail')).rejects.toThrow('no_such_task');
+  running.wakeReviews();
+  await drained;
+  await exit;
+  expect(told).toBe(1);
+  await running.drain(() => told++);
+  expect(told).toBe(1);
+  await expect(running.confirmResolution('known', 'ack')).rejects.toThrow('resolution_channel_unavailable');
+});
+
+test('a question fails when its time is over or the channel ends, and the next one has its own answer', async () => {
+  const clock = heldClock();
+  const channel = new PassThrough();
+  const resolve = receiverResolutions(channel, clock.timers);
+  const late = resolve('one', 'ack');
+  const failed = expect(late).rejects.toThrow('resolution_status_unavailable');
+  await clock.advance(30_000);
+  await failed;
+  const cut = expect(resolve('two', 'ack')).rejects.toThrow('resolution_status_unavailable');
+  channel.destroy();
+  await cut;
+  expect(clock.pending).toBe(0);
+});
+
+test('a program that cannot begin counts as ended', async () => {
+  const bridge = scriptedBridge();
+  writeFileSync(bridge.binary, '#!/no/such/interpreter\n');
+  const { seen, exit } = launched('', bridge);
+  await exit;
+  expect(seen).toEqual(['Error', { code: null, signal: null }]);
+});

@@ -1,0 +1,110 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { readPrivate, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
+import { Failure } from '../../contracts/failure.js';
+import type { RuntimeManifest } from '../../contracts/profile.js';
+import type { RuntimeConnectionConfig } from '../../contracts/runtimes/installation.js';
+import {
+  claudeConfiguration,
+  commandLine,
+  hasHooks,
+  sectionOf,
+  type ToolServerEntry,
+} from '../../domain/runtimes/hook-settings.js';
+import {
+  copyPrivately,
+  earlierInstallation,
+  installationIdOf,
+  instanceOf,
+  rootOf,
+  type InstallerOptions,
+  type Manifest,
+} from './installation.js';
+import { assertUnchanged, readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from './native-files.js';
+
+interface Dependencies {
+  userHome: string;
+  /** The application's own scripts. */
+  scripts: string;
+  scriptMode: string;
+}
+
+export const pluginFiles = ['binding', 'cli', 'package.json'];
+const hookScript = 'lib/host/claude-desktop-hook';
+const hookFiles = ['integrations/local-runtime-origin/binding', 'lib/claude-desktop-runtime', hookScript];
+
+/** Connects Claude Code, whose own files belong to it and to the user. */
+export function createClaudeSetup({ userHome, scripts, scriptMode }: Dependencies) {
+  const stateFile = join(userHome, '.claude.json');
+  const settingsFile = join(userHome, '.claude', 'settings.json');
+
+  function wiring(root: string, node: string) {
+    const configFile = join(root, 'connection.json');
+    const args = [join(root, 'plugin', 'cli'), 'mcp', '--config', configFile];
+    const entry: ToolServerEntry = { type: 'stdio', command: node, args, env: { [scriptMode]: '1' } };
+    const words = [node, join(root, 'desktop-hook', hookScript), 'hook', '--config', configFile];
+    const hookCommand = commandLine(scriptMode, words);
+    // Whatever executable they name: nobody else uses the files of this folder.
+    const tail = commandLine(scriptMode, words.slice(1)).slice(`env ${scriptMode}=1`.length);
+    const owns = ({ command, args: given }: Record<string, unknown>) =>
+      isDeepStrictEqual(given, args) || (typeof command === 'string' && command.endsWith(tail));
+    return { configFile, entry, hookCommand, owns };
+  }
+
+  async function install(options: InstallerOptions): Promise<RuntimeManifest> {
+    const { directory, service, space, socket, binary, node, runVersion } = options;
+    const { pluginSource = join(scripts, 'integrations/local-runtime-origin') } = options;
+    if (!isAbsolute(binary) || !isAbsolute(node)) throw new Failure('runtime_executable_required');
+    const version = await runVersion(binary);
+    const instanceId = instanceOf('claude-code', userHome, 'default');
+    const root = rootOf(directory, instanceId);
+    const previous = await earlierInstallation(root, options);
+    const { configFile, entry, hookCommand, owns } = wiring(root, node);
+
+    const state = readNativeFile(stateFile);
+    const settings = readNativeFile(settingsFile);
+    const former = previous?.hookCommand;
+    const isOwn = (value: Record<string, unknown>) => owns(value) || (former !== undefined && value.command === former);
+    const merged = claudeConfiguration(settingsIn(settings), settingsIn(state), entry, hookCommand, isOwn);
+
+    await copyPrivately(pluginSource, join(root, 'plugin'), pluginFiles);
+    await copyPrivately(scripts, join(root, 'desktop-hook'), hookFiles);
+    // Any folder above, such as the user's home, could make them modules of another kind.
+    await writeFile(join(root, 'desktop-hook', 'package.json'), '{"type":"commonjs"}', { mode: 0o600 });
+    const config: RuntimeConnectionConfig = {
+      ...{ version: 1, runtime: 'claude-code', projectsRoot: join(userHome, '.claude', 'projects'), instanceId },
+      ...{ installationId: installationIdOf(previous), profile: 'default', service, space, socket, root },
+    };
+    await writePrivate(configFile, config);
+
+    assertUnchanged(settingsFile, settings);
+    const written = await replaceNativeFile(stateFile, state, merged.mcp);
+    try {
+      await mkdir(join(userHome, '.claude'), { recursive: true });
+      await replaceNativeFile(settingsFile, settings, merged.settings);
+    } catch (error) {
+      await restoreNativeFile(stateFile, state, written);
+      throw error;
+    }
+    const manifest = {
+      ...{ ...config, binary, node, configFile, hookCommand, version },
+      ...{ enabled: true, installed: true },
+    };
+    await writePrivate(join(root, 'manifest.json'), manifest);
+    return manifest;
+  }
+
+  /** Whether Claude Code still leads to this installation, with the executable of today. */
+  async function isWired({ root = '', installationId }: Manifest, node: string): Promise<boolean> {
+    const { configFile, entry, hookCommand } = wiring(root, node);
+    const saved = await readPrivate<RuntimeConnectionConfig>(configFile).catch(() => undefined);
+    const { tavirn } = sectionOf(settingsIn(readNativeFile(stateFile)), 'mcpServers');
+    const settings = settingsIn(readNativeFile(settingsFile));
+    return (
+      saved?.installationId === installationId && isDeepStrictEqual(tavirn, entry) && hasHooks(settings, hookCommand)
+    );
+  }
+
+  return { install, isWired };
+}

@@ -1,0 +1,92 @@
+import { createHash } from 'node:crypto';
+import { lstat, readdir, realpath } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import type { ConnectionKind } from '../../contracts/runtimes/connections.js';
+import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
+import type { Manifest } from './installation.js';
+import type { createLocalAgents, DetectOptions, LocalAgent } from './local-agents.js';
+
+/** An environment in which a runtime works, with what its installer needs. */
+export interface ConnectionCandidate extends Environment, LocalAgent {
+  /** The same in every scan. */
+  id: string;
+  runtime: string;
+  kind: ConnectionKind;
+  profile: string;
+  /** The user starts its workbench by hand. */
+  launchRequired: boolean;
+}
+
+interface Environment {
+  home?: string;
+  profile?: string;
+  codexSocket?: string;
+  /** When it stands for an installation that is there. */
+  instanceId?: string;
+}
+
+interface Dependencies {
+  agents: Pick<ReturnType<typeof createLocalAgents>, 'detectLocalAgent' | 'localAgentHome'>;
+  searchPath: string;
+  /** The user's home folder. */
+  home: string;
+}
+
+const orNothing = <Result>(work: Promise<Result>) => work.catch(() => undefined);
+
+const canonical = async (home: string | undefined) => home && realpath(home).catch(() => resolve(home));
+
+function idOf(runtime: string, kind: string, { instanceId, home, codexSocket = '' }: Environment): string {
+  const identity = [runtime, kind, instanceId || home || 'default', codexSocket];
+  return createHash('sha256').update(JSON.stringify(identity)).digest('hex');
+}
+
+/** Looks for the environments on this computer that can become connections. */
+export function createConnectionScan({ agents, searchPath, home: userHome }: Dependencies) {
+  const detect = (runtime: string, binary?: string, options?: DetectOptions) =>
+    orNothing(agents.detectLocalAgent(runtime, searchPath, binary, options));
+
+  async function hermesProfiles(): Promise<Environment[]> {
+    const folder = join(userHome, '.hermes', 'profiles');
+    const names = (await readdir(folder).catch(() => [])).filter((name) => /^[\w.-]+$/.test(name));
+    const configured = await Promise.all(
+      names.map((name) => orNothing(lstat(join(folder, name, 'config.yaml'))).then((entry) => entry?.isFile())),
+    );
+    return names.filter((_name, at) => configured[at]).map((profile) => ({ home: join(folder, profile), profile }));
+  }
+
+  async function scanKind(runtime: string, kind: ConnectionKind, manifests: readonly Manifest[]) {
+    const available = await detect(runtime, undefined, { source: kind === 'desktop' ? 'desktop' : 'cli' });
+    const found = new Map<string, Environment & LocalAgent>();
+    if (available) {
+      const home = await canonical(await orNothing(agents.localAgentHome(runtime, available.binary, searchPath)));
+      if (home || runtime !== 'hermes') found.set(home ?? '', { ...available, home });
+      for (const profile of runtime === 'hermes' ? await hermesProfiles() : []) {
+        const location = (await canonical(profile.home))!;
+        found.set(location, { ...available, ...profile, home: location });
+      }
+    }
+    for (const { instanceId = '', connections, binary, codexSocket, ...manifest } of manifests) {
+      if (runtime === 'deepseek-harness' && manifest.profile !== kind) continue;
+      const own = connections?.[kind]?.binary;
+      if (!available && !own) continue;
+      // An update may have moved the executable that the connection knows.
+      const agent = (own && (await detect(runtime, own))) || available || (binary && (await detect(runtime, binary)));
+      if (!agent) continue;
+      const home = await canonical(manifest.home);
+      found.delete(home ?? '');
+      found.set(instanceId, { ...agent, home, profile: manifest.profile, codexSocket, instanceId });
+    }
+    return [...found.values()].map((environment): ConnectionCandidate => {
+      const { home = '', profile = basename(dirname(home)) === 'profiles' ? basename(home) : '' } = environment;
+      const launchRequired = runtime === 'deepseek-harness' && kind === 'web';
+      return { ...environment, id: idOf(runtime, kind, environment), runtime, kind, profile, launchRequired };
+    });
+  }
+
+  return async function scan(runtime: string, manifests: readonly Manifest[]): Promise<ConnectionCandidate[]> {
+    const found: ConnectionCandidate[] = [];
+    for (const kind of connectionKinds(runtime)) found.push(...(await scanKind(runtime, kind, manifests)));
+    return found;
+  };
+}

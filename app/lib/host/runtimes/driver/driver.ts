@@ -1,0 +1,116 @@
+import { digest } from '../../../../integrations/local-runtime-origin/binding.js';
+import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
+import { rm } from 'node:fs/promises';
+import { Failure } from '../../../contracts/failure.js';
+import type { DriverAnswer, DriverInput } from '../../../contracts/runtime-driver.js';
+import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
+import type { Now } from '../../../contracts/time.js';
+import type { WorkContext } from '../../../data-contracts/index.js';
+import { createClaudeCommandLine } from './claude-command-line.js';
+import { findConversation, type Manifest } from './conversation.js';
+import { answerOf, beginExecution, readExecution } from './executions.js';
+
+/** A delivery to a conversation that is there. */
+export interface Delivery {
+  manifest: Manifest;
+  conversation: SessionRecord;
+  reference: string;
+  message: string;
+}
+
+/** How one kind of conversation takes messages. */
+export interface Road {
+  /** Fails with a code unless the conversation can take a message now. */
+  check(manifest: Manifest, conversation: SessionRecord): Promise<void>;
+  /** Hands the message over, at most once. A failure says that the runtime surely never got it. */
+  start(delivery: Delivery): Promise<void>;
+  /** Brings the record up to date, where the runtime's hooks don't. */
+  follow?(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord>;
+}
+
+interface Dependencies {
+  /** What agents get to see. */
+  environment(): NodeJS.ProcessEnv;
+  now: Now;
+  wait(milliseconds: number): Promise<void>;
+}
+
+/** So long an observation waits for news, and a test for its answer. */
+const observation = 30_000;
+const testLimit = 100_000;
+
+/** Takes messages to conversations of native runtimes, and tells what became of them. */
+export function createRuntimeDriver({ environment, now, wait }: Dependencies) {
+  const roads: Record<string, Road> = {
+    'claude-code:cli': createClaudeCommandLine({ environment, wait }),
+  };
+
+  function roadTo({ runtime, host }: WorkContext): Road {
+    const name = `${runtime}:${host}`;
+    if (!Object.hasOwn(roads, name)) throw new Failure('runtime_instance_unavailable');
+    return roads[name]!;
+  }
+
+  async function checkRuntime(manifest: Manifest, context: WorkContext): Promise<SessionRecord> {
+    const road = roadTo(context);
+    const conversation = await findConversation(manifest, context);
+    await road.check(manifest, conversation);
+    return conversation;
+  }
+
+  async function look(manifest: Manifest, { context, reference }: DriverInput): Promise<ExecutionRecord | null> {
+    const record = await readExecution(manifest.root!, reference);
+    const { follow } = roadTo(context);
+    return record && !record.finished && follow ? follow(manifest, record) : record;
+  }
+
+  async function send(manifest: Manifest, input: DriverInput): Promise<DriverAnswer> {
+    const { context, reference, message } = input;
+    const root = manifest.root!;
+    if (!(await readExecution(root, reference))) {
+      const conversation = await checkRuntime(manifest, context);
+      if (await beginExecution(root, reference, conversation.context, now())) {
+        try {
+          await roadTo(context).start({ manifest, conversation, reference, message });
+        } catch (error) {
+          // So that it can be tried again.
+          await rm(executionFile(root, reference), { force: true });
+          throw error;
+        }
+      }
+    }
+    return answerOf(await look(manifest, input), now());
+  }
+
+  /** Waits for the end, or for a change on the way there. */
+  async function observe(manifest: Manifest, input: DriverInput): Promise<DriverAnswer> {
+    const until = now() + observation;
+    const first = await look(manifest, input);
+    for (let record = first; ; record = await look(manifest, input)) {
+      const answer = answerOf(record, now());
+      if (answer.status !== 'pending' || record?.phase !== first?.phase || now() >= until) return answer;
+      await wait(250);
+    }
+  }
+
+  return {
+    checkRuntime,
+    send,
+    observe,
+
+    /** "ok" once the conversation has answered a message of a person who tries the connection. */
+    async runRuntime(
+      _command: 'test',
+      manifest: Manifest,
+      { context, id, message }: { context: WorkContext; id: string; message: string },
+    ): Promise<DriverAnswer> {
+      const input = { context, reference: digest(`test:${id}`), message };
+      const until = now() + testLimit;
+      let answer = await send(manifest, input);
+      while (answer.status === 'pending' && now() < until) answer = await observe(manifest, input);
+      return answer.status === 'pending' ? { status: 'unknown', error: 'execution_outcome_unknown' } : answer;
+    },
+  };
+}
+
+export type RuntimeDriver = ReturnType<typeof createRuntimeDriver>;

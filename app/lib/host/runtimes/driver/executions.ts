@@ -1,0 +1,42 @@
+import { join } from 'node:path';
+import { readPrivate, writePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
+import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
+import { systemCode } from '../../../contracts/failure.js';
+import type { DriverAnswer } from '../../../contracts/runtime-driver.js';
+import type { ExecutionRecord, NativeContext } from '../../../contracts/runtimes/installation.js';
+import { unlessMissing } from '../../files.js';
+
+export const readExecution = (root: string, reference: string): Promise<ExecutionRecord | null> =>
+  unlessMissing(readPrivate<ExecutionRecord>(executionFile(root, reference)));
+
+/** False when the delivery was begun before: then nobody may begin it again. */
+export async function beginExecution(
+  root: string,
+  reference: string,
+  context: NativeContext,
+  now: number,
+): Promise<boolean> {
+  const record: ExecutionRecord = {
+    ...{ reference, context, phase: 'queued', error: '', queue_accepted: false, resumed: false, started: now },
+  };
+  try {
+    await writePrivate(executionFile(root, reference), record, { createOnly: true });
+  } catch (error) {
+    if (systemCode(error) === 'EEXIST') return false;
+    throw error;
+  }
+  await writePrivate(join(root, 'last-execution.json'), { reference });
+  return true;
+}
+
+/** So long a queued message may lie before its turn begins, and nothing else be seen of it. */
+const quietStart = 30_000;
+
+export function answerOf(record: ExecutionRecord | null, now: number): DriverAnswer {
+  if (!record) return { status: 'unknown' };
+  const { phase, error, failure_cause, permission_tools, started } = record;
+  if (phase === 'done') return { status: 'ok' };
+  if (phase === 'failed') return { status: 'error', error, failure_cause, permission_tools };
+  if (phase === 'waiting_user') return { status: 'pending', error: 'runtime_waiting_user' };
+  return { status: phase === 'running' || now - started < quietStart ? 'pending' : 'unknown' };
+}

@@ -1,0 +1,55 @@
+import { join } from 'node:path';
+import { writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
+import { runCommand as run, type CommandOutput } from '../commands.js';
+import type { InstallerOptions, Manifest } from './installation.js';
+
+interface Dependencies {
+  version: string;
+  searchPath: string;
+  /** What agents get to see. */
+  environment(): NodeJS.ProcessEnv;
+  /** The folder of the current account. */
+  directory(): string;
+  /** The folder of all accounts. */
+  spaces(): string;
+  socket(): string;
+  /** The executable that runs scripts. */
+  node: string;
+}
+
+/** A command of an agent, for one of its homes. */
+export type RunAgentCommand = (
+  executable: string,
+  args: readonly string[],
+  home: string,
+  limit?: number,
+) => Promise<CommandOutput>;
+
+const sharedPlugins = new Set(['codex', 'hermes']);
+const homeVariables = ['CODEX_HOME', 'HERMES_HOME'];
+
+/** What everything that deals with native runtimes needs to know of this desktop. */
+export function createRuntimeHost(deps: Dependencies) {
+  const { version, searchPath, node } = deps;
+
+  const runCommand: RunAgentCommand = (executable, args, home, limit = 15_000) => {
+    const homes = Object.fromEntries(homeVariables.map((name) => [name, home]));
+    return run(executable, args, { env: { ...deps.environment(), ...homes }, timeout: limit, maxOutput: 1024 * 1024 });
+  };
+
+  return {
+    version: () => version,
+    searchPath: () => searchPath,
+    node: () => node,
+    runCommand,
+    installationOptions: (
+      runtime: string,
+    ): Pick<InstallerOptions, 'directory' | 'socket' | 'node' | 'managedSpaces'> => ({
+      ...{ directory: deps.directory(), socket: deps.socket(), node },
+      ...(sharedPlugins.has(runtime) && { managedSpaces: deps.spaces() }),
+    }),
+    persistManifest: (manifest: Manifest) => writePrivate(join(manifest.root!, 'manifest.json'), manifest),
+  };
+}
+
+export type RuntimeHost = ReturnType<typeof createRuntimeHost>;

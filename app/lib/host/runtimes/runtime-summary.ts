@@ -1,0 +1,139 @@
+import { join } from 'node:path';
+import { hexID, readConfig, readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
+import type { RuntimeRow } from '../../contracts/desktop-status.js';
+import { Failure } from '../../contracts/failure.js';
+import type { ProfileView } from '../../contracts/profile.js';
+import type { ExecutionRecord, SessionRecord } from '../../contracts/runtimes/installation.js';
+import type { Now } from '../../contracts/time.js';
+import type { WorkContext } from '../../data-contracts/index.js';
+import { connectionAllows, connectionRows } from '../../domain/runtimes/agent-connections.js';
+import { hasHooks } from '../../domain/runtimes/hook-settings.js';
+import type { Manifest } from './installation.js';
+import { readNativeFile, settingsIn } from './native-files.js';
+import { isRegularFile, pluginFolder } from './plugin-version.js';
+import { createSessionFiles } from './session-files.js';
+
+interface Dependencies {
+  now: Now;
+  /** The version of the live plugin, '' when it can't be read. */
+  installedVersion(manifest: Manifest): Promise<string>;
+  /** Resolves when the conversation can be reached, for those that live only as long as their application. */
+  confirm(manifest: Manifest, context: WorkContext): Promise<unknown>;
+}
+
+/** What runs first in each runtime. */
+const entries: Record<string, (manifest: Manifest) => string> = {
+  'deepseek-harness': ({ root = '' }) => join(root, 'plugin/lib/host/deepseek-origin'),
+  opencode: ({ root = '' }) => join(root, 'plugin/lib/host/opencode-origin'),
+  hermes: (manifest) => join(pluginFolder(manifest), '__init__.py'),
+};
+const hosted = new Set(['deepseek-harness', 'opencode']);
+
+type Runtimes = ProfileView['runtimes'];
+
+/** Tells how the account's installations are. */
+export function createRuntimeSummary({ now, installedVersion, confirm }: Dependencies) {
+  const sessionsIn = createSessionFiles(now);
+  let running: { runtimes: Runtimes; rows: Promise<RuntimeRow[]> } | undefined;
+
+  /** How many conversations of each kind are there, and how many of them may receive. */
+  async function count(manifest: Manifest, counted: { hosts: Record<string, number>; sessions: number }) {
+    const { runtime, root = '', configFile = '', instanceId, installationId } = manifest;
+    const config = await readConfig(configFile);
+    const own = config.instanceId === instanceId && config.installationId === installationId;
+    const entry = entries[runtime]?.(manifest) ?? join(pluginFolder(manifest), 'cli');
+    if (!own || !(await isRegularFile(entry))) throw new Failure('runtime_identity_unavailable');
+
+    const add = (host: string) => {
+      counted.hosts[host] = (counted.hosts[host] ?? 0) + 1;
+      if (!manifest.connections || connectionAllows(manifest, host)) counted.sessions++;
+    };
+    const current = (record: SessionRecord) => record.installationId === installationId && !record.deleted;
+    const sessions = (await sessionsIn(join(root, 'sessions'))).filter(current);
+    for (const { context } of hosted.has(runtime) ? await reachable(sessions) : sessions) add(context.host);
+    if (runtime !== 'claude-code') return;
+    for (const _session of await reachable(await sessionsIn(join(root, 'desktop-sessions')))) add('desktop');
+
+    async function reachable(records: SessionRecord[]): Promise<SessionRecord[]> {
+      const found = await Promise.all(
+        records.map(({ context }) =>
+          confirm(manifest, context).then(
+            () => true,
+            () => false,
+          ),
+        ),
+      );
+      return records.filter((_record, at) => found[at]);
+    }
+  }
+
+  async function rowOf(manifest: Manifest): Promise<RuntimeRow> {
+    const {
+      runtime,
+      instanceId = '',
+      profile,
+      installed = false,
+      version = '',
+      host = 'cli',
+      launchCommand,
+    } = manifest;
+    const counted = { hosts: {} as Record<string, number>, sessions: 0 };
+    let error = '';
+    try {
+      await count(manifest, counted);
+    } catch {
+      error = 'runtime_identity_unavailable';
+    }
+    if (!error && manifest.pluginReleaseDirectory && !(await sharedRuntimeConfigured(manifest).catch(() => false))) {
+      error = 'runtime_connection_setup_required';
+    }
+    const enabled = manifest.enabled !== false;
+    return {
+      execution: await lastExecution(manifest),
+      runtime: runtime as RuntimeRow['runtime'],
+      ...{ instanceId, profile, installed, version, host, enabled },
+      pluginVersion: await installedVersion(manifest).catch(() => ''),
+      ...counted,
+      connectionCount: connectionRows(manifest, { hosts: counted.hosts, error }).length,
+      ready: enabled && counted.sessions > 0 && !error,
+      error,
+      ...(launchCommand !== undefined && { launchCommand }),
+    };
+  }
+
+  return function runtimeSummary(runtimes: Runtimes): Promise<RuntimeRow[]> {
+    if (running && running.runtimes === runtimes) return running.rows;
+    const reading = { runtimes, rows: Promise.all(Object.values(runtimes ?? {}).map(rowOf)) };
+    running = reading;
+    const forget = () => {
+      if (running === reading) running = undefined;
+    };
+    reading.rows.then(forget, forget);
+    return reading.rows;
+  };
+}
+
+/** Whether the runtime's own settings still lead to this installation and not to that of another account. */
+export async function sharedRuntimeConfigured(manifest: Manifest): Promise<boolean> {
+  const { runtime, root, installationId, home = '', hookCommand = '' } = manifest;
+  if (runtime === 'hermes') {
+    const config = await readConfig(join(pluginFolder(manifest), 'connection.json'));
+    return config.installationId === installationId && config.root === root;
+  }
+  if (runtime !== 'codex') return true;
+  return hasHooks(settingsIn(readNativeFile(join(home, 'hooks.json'))), hookCommand, ['SessionStart', 'PreToolUse']);
+}
+
+async function lastExecution({ root = '' }: Manifest): Promise<object | undefined> {
+  try {
+    const { reference } = await readPrivate<{ reference: string }>(join(root, 'last-execution.json'));
+    if (!hexID.test(reference)) return undefined;
+    const record = await readPrivate<ExecutionRecord>(join(root, 'executions', `${reference}.json`));
+    const { phase, error, queue_accepted, resumed, started, finished, turn_id } = record;
+    const unverified = { artifact_status: 'not_verified', reply_status: 'not_verified' };
+    const turn_associated = Boolean(turn_id);
+    return { reference, phase, error, queue_accepted, resumed, turn_associated, started, finished, ...unverified };
+  } catch {
+    return undefined;
+  }
+}

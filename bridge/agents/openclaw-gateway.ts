@@ -1,0 +1,51 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { Failure } from '../../app/lib/contracts/failure.js';
+import type { Target } from '../store/ledger.js';
+
+/** Asks OpenClaw's command line, and takes no answer but well-formed JSON. */
+export type AskOpenClaw = (args: string[]) => Promise<any>;
+
+const run = promisify(execFile);
+
+export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOpenClaw {
+  return async (args) => {
+    try {
+      const limits = { timeout: 12_000, killSignal: 'SIGKILL', maxBuffer: 4 * 2 ** 20 } as const;
+      const { stdout } = await run(binary, args, { env, ...limits });
+      return JSON.parse(stdout) as unknown;
+    } catch (error) {
+      throw new Failure('original_session_unavailable', { cause: error });
+    }
+  };
+}
+
+/** Fails unless exactly one conversation has this id, and it is that agent's. */
+export async function checkConversation(ask: AskOpenClaw, { session_id, agent_id }: Target): Promise<void> {
+  if (!isLocal(await ask(['gateway', 'status', '--json']))) throw new Failure('openclaw_local_gateway_required');
+  const params = JSON.stringify({ limit: 1000, includeDerivedTitles: false, includeLastMessage: false });
+  const list = await ask(['gateway', 'call', 'sessions.list', '--params', params, '--json', '--timeout', '10000']);
+  const { sessions, count, hasMore, nextCursor, nextOffset } = list ?? {};
+  const complete = Array.isArray(sessions) && sessions.length === count && count < 1000;
+  if (!complete || hasMore || nextCursor || nextOffset) throw new Failure('openclaw_session_list_incomplete');
+  const matches = (sessions as { sessionId?: unknown; key?: unknown }[]).filter((row) => row?.sessionId === session_id);
+  if (matches.length === 0) throw new Failure('original_session_not_found');
+  if (matches.length > 1) throw new Failure('original_session_ambiguous');
+  const { key } = matches[0]!;
+  if (typeof key !== 'string' || !key.startsWith(`agent:${agent_id}:`)) {
+    throw new Failure('openclaw_session_owner_mismatch');
+  }
+}
+
+const loopback = new Set(['127.0.0.1', 'localhost', '[::1]']);
+
+/** Feedback never leaves this computer for a gateway elsewhere. */
+function isLocal(status: any): boolean {
+  const { gateway, config, rpc } = status ?? {};
+  const addresses = [gateway?.probeUrl, rpc?.url].filter((address) => address !== undefined && address !== null);
+  return (
+    config?.cli?.parsed?.gateway?.mode !== 'remote' &&
+    rpc?.ok === true &&
+    addresses.every((address) => URL.canParse(address as string) && loopback.has(new URL(address as string).hostname))
+  );
+}

@@ -1,0 +1,18 @@
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+
+/** Whether the process with this id still runs, and is the one whose arguments hold the mark: ids are used again. */
+export function isAlive(id: string, mark: string): boolean {
+  // The id is being written.
+  if (!id.trim()) return true;
+  try {
+    return commandLine(id.trim()).includes(mark);
+  } catch {
+    return false;
+  }
+}
+
+const commandLine = (id: string) =>
+  process.platform === 'linux'
+    ? readFileSync(`/proc/${id}/cmdline`, 'utf8')
+    : execFileSync('/bin/ps', ['-ww', '-p', id, '-o', 'command='], { encoding: 'utf8', timeout: 5000 });

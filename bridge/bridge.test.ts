@@ -1,0 +1,132 @@
+import { execFile } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, test } from 'vitest';
+import { beginArtifactDeletion } from '../app/lib/repositories/artifacts/artifact-store.js';
+import { deliveringAccount } from '../test/support/delivering-account.js';
+import { hurriedBridge } from '../test/support/hurried-bridge.js';
+import { descendants } from '../test/support/processes.js';
+import { hex } from '../test/support/signals.js';
+
+/** An account with the real program, in a hurry. */
+async function delivering() {
+  const binary = await hurriedBridge();
+  const account = deliveringAccount();
+  const result = (id: number) => account.history()[hex(id)];
+  return {
+    ...account,
+    launch: () => account.launch({}, binary),
+    /** What the journal says in the end of one comment. */
+    outcome: (id: number) => expect.poll(() => result(id), { timeout: 10_000 }),
+    handedOver: (runs: number) => expect.poll(account.runs, { timeout: 10_000 }).toHaveLength(runs),
+    kill() {
+      const own = descendants(process.pid).filter(({ command }) => command.includes(`-config ${account.file} run`));
+      expect(own).toHaveLength(1);
+      process.kill(own[0]!.id, 'SIGKILL');
+    },
+    async command(...args: string[]) {
+      const env = { ...process.env, TAVIRN_API_KEY: 'key' };
+      const run = promisify(execFile)(binary, ['-config', account.file, ...args], { env });
+      return run.then(
+        () => '',
+        ({ stderr }: { stderr: string }) => stderr.trim(),
+      );
+    },
+  };
+}
+
+test('an agent learns what people wrote, and nothing of the account', async () => {
+  const { bind, receive, launch, handedOver, runs } = await delivering();
+  receive(bind(7), 1, 2);
+  launch();
+  await handedOver(1);
+  const [{ message, sessionId, environment }] = runs() as [ReturnType<typeof runs>[0]];
+  expect(sessionId).toBe('session-7');
+  expect(message).toContain('New feedback on Plan 7 https://github.com/acme/app/pull/7,');
+  expect(JSON.parse(/^---\n(.*)\n---$/m.exec(message)![1]!)).toMatchObject([
+    { text: 'Comment 1' },
+    { text: 'Comment 2' },
+  ]);
+  expect(Object.keys(environment).filter((name) => name.startsWith('TAVIRN_'))).toEqual([]);
+});
+
+test('a run outlives the Bridge, and the next one finds its outcome', async () => {
+  const { set, bind, receive, launch, handedOver, kill, outcome, runs } = await delivering();
+  set('hold', true);
+  const binding = bind(7);
+  receive(binding, 1);
+  const first = launch();
+  await handedOver(1);
+  await outcome(1).toMatchObject({ action: 'observing' });
+  kill();
+  await first.ended;
+  launch();
+  receive(binding, 2);
+  await outcome(2).toBeUndefined();
+  set('hold', false);
+  await outcome(2).toMatchObject({ action: 'ack' });
+  expect(runs()).toHaveLength(2);
+});
+
+test('an open receipt leaves the outcome to the user, and holds back the artifact only', async () => {
+  const { set, bind, receive, launch, outcome, runs, command } = await delivering();
+  set('silent', true);
+  const [first, other] = [bind(7), bind(8)];
+  receive(first, 1);
+  const { confirmResolution, drain } = launch();
+  await outcome(1).toMatchObject({ action: 'uncertain', error: 'reply_outcome_unknown' });
+  set('silent', false);
+  receive(first, 2);
+  receive(other, 3);
+  await outcome(3).toMatchObject({ action: 'ack' });
+  expect(runs()).toHaveLength(2);
+  await expect(confirmResolution(hex(2), 'ack')).rejects.toThrow('no_uncertain_task_or_invalid_resolution');
+  await confirmResolution(hex(1), 'fail');
+  await outcome(2).toMatchObject({ action: 'ack' });
+  await outcome(1).toMatchObject({ action: 'fail', error: 'delivery_confirmed_not_delivered' });
+
+  expect(await command('resolve', '--task', hex(1), '--action', 'ack')).toBe('bridge_already_running');
+  await drain();
+  expect(await command('resolve', '--task', hex(1), '--action', 'ack')).toBe('no_uncertain_task_or_invalid_resolution');
+});
+
+test('a closed agent costs nothing, a deleted binding gets nothing', async () => {
+  const { folder, bind, receive, launch, outcome, lines, file, ...account } = { ...(await delivering()), lines: [] };
+  const status = join(folder, 'agent/status.json');
+  const running = { gateway: { port: 1 }, rpc: { ok: true } };
+  writeFileSync(status, JSON.stringify({ ...running, rpc: { ok: false } }));
+  const [kept, deleted] = [bind(7), bind(8)];
+  receive(kept, 1);
+  receive(deleted, 2);
+  const bridge = launch();
+  await expect
+    .poll(() => bridge.lines)
+    .toContainEqual(expect.objectContaining({ error: 'openclaw_local_gateway_required' }));
+  beginArtifactDeletion(account.statePath, account.configuration.device_id, deleted.origin.id);
+  await bridge.confirmResolution(deleted.origin.id, 'delete-relationship');
+  writeFileSync(status, JSON.stringify(running));
+  await outcome(1).toMatchObject({ action: 'ack' });
+  await outcome(2).toMatchObject({ action: 'fail', error: 'relationship_deleted' });
+  expect(account.runs()).toHaveLength(1);
+});
+
+test('asked to finish, it waits for the agent, answers the desktop, and starts nothing more', async () => {
+  const { set, bind, receive, launch, handedOver, outcome, runs } = await delivering();
+  set('hold', true);
+  const [first, other] = [bind(7), bind(8)];
+  receive(first, 1);
+  const bridge = launch();
+  await handedOver(1);
+  let ended = false;
+  const drained = bridge.drain().then(() => (ended = true));
+  receive(other, 2);
+  await bridge.confirmResolution(other.origin.id, 'delete-relationship');
+  await new Promise((done) => setTimeout(done, 700));
+  expect(ended).toBe(false);
+  set('hold', false);
+  await drained;
+  await outcome(1).toMatchObject({ action: 'ack' });
+  expect(runs()).toHaveLength(1);
+  expect(await bridge.ended).toEqual({ code: 0, signal: null });
+});

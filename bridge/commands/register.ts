@@ -1,0 +1,22 @@
+import { parseArgs } from 'node:util';
+import { Failure } from '../../app/lib/contracts/failure.js';
+import { statement } from '../../app/lib/repositories/storage/sqlite.js';
+import { readAssignment } from '../configuration.js';
+import { writeResults } from '../results.js';
+import { openStore, storeFile } from '../store/store.js';
+
+/** Notes which conversation made a pull request, as agents told it before there were bindings. */
+export function command(args: string[], file: string): void {
+  const text = { type: 'string' } as const;
+  const options = { repo: text, pr: text, session: text, agent: text, 'head-sha': text };
+  const { repo = '', pr = '', session, agent, 'head-sha': head_sha } = parseArgs({ args, options }).values;
+  if (!/^[\w.-]+\/[\w.-]+$/.test(repo) || !/^[1-9]\d*$/.test(pr) || !session) {
+    throw new Failure('invalid_origin_request');
+  }
+  const { statePath, partition } = readAssignment(file);
+  const db = openStore(storeFile(statePath, partition));
+  const link = JSON.stringify({ session, agent, head_sha });
+  statement(db, 'INSERT OR REPLACE INTO link VALUES (?, ?)').run(`${repo}#${pr}`, link);
+  writeResults(db, statePath);
+  db.close();
+}

@@ -1,0 +1,133 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { ResolutionRequest } from '../../app/lib/contracts/bridge.js';
+import { Failure } from '../../app/lib/contracts/failure.js';
+import { systemTimers as timers } from '../../app/lib/contracts/time.js';
+import { createAgents } from '../agents/agents.js';
+import { readAssignment, type Assignment } from '../configuration.js';
+import { createDeliveries } from '../deliveries.js';
+import { createDelivery } from '../delivery.js';
+import { openDesktopChannel } from '../desktop-channel.js';
+import { drainRequested } from '../drain-request.js';
+import { createIntake, type Incoming } from '../intake.js';
+import { takeLock } from '../lock.js';
+import { createDispatchRoad } from '../roads/dispatch.js';
+import { watchInbox } from '../roads/inbox.js';
+import { keepPushConnection } from '../roads/push.js';
+import { createServiceCalls } from '../roads/service-calls.js';
+import { callOffBinding, reconsider, resolveTask } from '../settlements.js';
+import { whenWoken } from '../sleep.js';
+import { say } from '../status-lines.js';
+import { createDispatches, type Dispatches } from '../store/dispatches.js';
+import { inboxFile, openWorkplace } from '../workplace.js';
+
+const now = Date.now;
+
+/** Receives and delivers until the desktop asks it to finish, or is gone. */
+export async function command([mode]: string[], file: string): Promise<void> {
+  if (mode !== '--desktop-control') throw new Failure('invalid_bridge_arguments');
+  // Everything is on disk at any time, and a successor may be waiting for the lock.
+  const leave = () => process.exit(0);
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, leave);
+  // One fault mustn't end all deliveries: after a crash the desktop starts nothing by itself.
+  for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
+    process.on(event, () => void process.stderr.write('bridge_operation_failed\n'));
+  }
+
+  const assignment = readAssignment(file);
+  say({ status: 'started' });
+  let receiving = false;
+  let open!: (settle: Receiver['settle']) => void;
+  const opened = new Promise<Receiver['settle']>((done) => (open = done));
+  const channel = openDesktopChannel({ settle: async (request) => (await opened)(request), closed: leave });
+  void drainRequested.then(() => receiving || leave());
+  try {
+    await takeLock(file);
+  } catch (error) {
+    channel.close();
+    throw error;
+  }
+
+  receiving = true;
+  const receiver = startReceiver(assignment);
+  open(receiver.settle);
+  await drainRequested;
+  await receiver.drain();
+  leave();
+}
+
+type Receiver = ReturnType<typeof startReceiver>;
+
+function startReceiver(assignment: Assignment) {
+  const { configuration, statePath } = assignment;
+  const { db, ledger, outbox } = openWorkplace(assignment, say, () => service?.reports.ask());
+  const agents = createAgents({ assignment, environment: process.env, now, wait });
+  const delivery = createDelivery({ assignment, ledger, agents, say, now, wait });
+  const deliveries = createDeliveries({ ledger, delivery, say, timers, now, wait });
+  const intake = createIntake({ statePath, ledger });
+  const take: typeof intake.take = (arrivals) => {
+    intake.take(arrivals);
+    deliveries.look();
+  };
+  const service = configuration.dispatch_version > 0 ? connectService(assignment, createDispatches(db), take) : null;
+
+  outbox.ask();
+  deliveries.look();
+  const inbox = watchInbox({ file: inboxFile(assignment), ledger, take, timers, now });
+  const settled = async () => {
+    await reconsider(ledger, assignment);
+    deliveries.look();
+  };
+  timers.setInterval(() => void settled(), 10_000);
+  whenWoken(() => {
+    service?.wake();
+    deliveries.wake();
+  });
+
+  return {
+    settle({ task, action }: ResolutionRequest): void {
+      if (action === 'review-wake') return;
+      if (action === 'delete-relationship') callOffBinding(ledger, task);
+      else resolveTask(ledger, task, action);
+      deliveries.look();
+    },
+
+    async drain(): Promise<void> {
+      inbox.stop();
+      service?.pulls.stop();
+      await deliveries.drain();
+      await outbox.idle();
+      // The next start reports what the service doesn't take at once.
+      await Promise.race([service?.reports.idle(), wait(2000)]);
+    },
+  };
+}
+
+const whilePushed = 300_000;
+
+function connectService(assignment: Assignment, dispatches: Dispatches, take: (arrivals: Incoming[]) => void) {
+  const { push_enabled, poll_seconds, token_env } = assignment.configuration;
+  const calls = createServiceCalls(assignment, process.env[token_env] ?? '', say);
+  const { pulls, reports } = createDispatchRoad({ assignment, calls, dispatches, take, timers });
+  const ticket = () => calls.send('/api/v1/push-ticket', { signalPushVersion: 1 });
+  const push = push_enabled
+    ? keepPushConnection({ ticket, say, dispatchesChanged: pulls.ask, timers, now })
+    : undefined;
+
+  let pulled = now();
+  timers.setInterval(() => {
+    if (push?.connected && now() - pulled < whilePushed) return;
+    pulled = now();
+    pulls.ask();
+  }, poll_seconds * 1000);
+  pulls.ask();
+  reports.ask();
+  return {
+    pulls,
+    reports,
+    wake(): void {
+      push?.renew();
+      pulls.hurry();
+      reports.hurry();
+    },
+  };
+}

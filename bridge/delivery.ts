@@ -1,0 +1,139 @@
+import { Failure } from '../app/lib/contracts/failure.js';
+import type { Now } from '../app/lib/contracts/time.js';
+import type { Outcome, Progress } from './agents/agent.js';
+import type { Agents } from './agents/agents.js';
+import { createChannelHealth } from './agents/channel-health.js';
+import { bindingOf } from './bindings.js';
+import type { Assignment } from './configuration.js';
+import { feedbackOf, type Payload } from './feedback.js';
+import { composeMessage } from './message.js';
+import { hasReceipts, ownReplies, readManifest, readReceipt, writeManifest } from './replies.js';
+import type { Say } from './status-lines.js';
+import type { Batch, Ledger, Target } from './store/ledger.js';
+
+interface Needs {
+  assignment: Pick<Assignment, 'configuration' | 'statePath'>;
+  ledger: Ledger;
+  agents: Agents;
+  say: Say;
+  now: Now;
+  wait(milliseconds: number): Promise<void>;
+}
+
+/** A batch in the hands of this process. */
+export interface Activity {
+  batch: Batch;
+  /** The agent's name in status lines. */
+  module: string;
+  /** The agent has it, or may have it. */
+  handedOver: boolean;
+  waitsForUser: boolean;
+  /** Nothing may be handed over any more. */
+  calledOff: boolean;
+}
+
+/** So long the desktop may take to close a receipt after the agent has ended. */
+const receiptPatience = 10_000;
+const askForPermission = new Set(['codex', 'claude-code']);
+
+export type Delivery = ReturnType<typeof createDelivery>;
+
+/** Takes one batch to its conversation and writes down what became of it. */
+export function createDelivery({ assignment, ledger, agents, say, now, wait }: Needs) {
+  const { statePath } = assignment;
+  const watch = createChannelHealth({ say, now });
+
+  /** Everything up to the agent, in this order. A failure's code says why the batch waits, or can't be delivered. */
+  async function begin(activity: Activity): Promise<void> {
+    const { batch } = activity;
+    const binding = bindingOf(assignment, batch);
+    const { session_id, agent_id, work_context } = binding;
+    const target: Target = { session_id, agent_id, ...(work_context && { work_context }) };
+    activity.module = moduleOf(target);
+    await watch(activity.module, agents.receiving(target).check(target));
+    const [first = {}] = ledger.tasksOf(batch.id).flatMap(({ payload }) => feedbackOf(payload));
+    await writeManifest(statePath, batch, binding, first);
+    if (activity.calledOff) return;
+
+    activity.handedOver = true;
+    const foreign = foreignTo(batch);
+    const left = ledger.begin(batch.id, target, (payload) => foreign(payload).length === 0);
+    if (left) await handOver(activity, target);
+  }
+
+  /** An earlier process was handing the batch over, or had done so. */
+  async function resume(activity: Activity): Promise<void> {
+    const { target, started_at } = activity.batch;
+    activity.handedOver = true;
+    await handOver(activity, target!, started_at!);
+  }
+
+  /** The artifact's last run is over and its receipt closed: what that names is the agent's own writing. */
+  function foreignTo({ artifact }: Batch) {
+    const own = ownReplies(statePath, ledger.batchesOf(artifact));
+    return (payload: Payload) => feedbackOf(payload).filter(({ key }) => !own.has(key));
+  }
+
+  async function handOver(activity: Activity, target: Target, since?: number): Promise<void> {
+    const { batch } = activity;
+    const { object } = readManifest(statePath, batch.id);
+    const foreign = foreignTo(batch);
+    const feedback = ledger.unsettled(batch.id).flatMap(({ payload }) => foreign(payload));
+    const message = composeMessage(object, batch.id, feedback);
+    const started = since ?? now();
+    const order = { batch: batch.id, target, message, since };
+    const outcome = await agents.of(target).run(order, progressOf(activity));
+    if (outcome.kind === 'unheard') {
+      ledger.putBack(batch.id);
+      throw new Failure(outcome.error);
+    }
+
+    const details = { ...outcome.details, duration_ms: now() - started };
+    say({ ...about(activity), status: 'execution_finished', exit_code: 0, ...details });
+    if (outcome.details?.permission_tools) tellPermission(activity, 'review');
+    const error = await openQuestion(batch.id, outcome, hasReceipts(object));
+    ledger.close(batch.id, { action: error ? 'uncertain' : 'ack', error, ...details });
+    if (error) say({ ...about(activity), module: 'delivery', status: 'uncertain', error });
+  }
+
+  const about = ({ batch, module }: Activity) => ({ module, task_id: ledger.tasksOf(batch.id)[0]?.id });
+
+  const tellPermission = ({ batch, module }: Activity, status: 'waiting' | 'review') => {
+    if (askForPermission.has(module)) say({ module: 'native-approval', runtime: module, status, batch_id: batch.id });
+  };
+
+  function progressOf(activity: Activity): Progress {
+    let begun = false;
+    return {
+      begun() {
+        if (begun) return;
+        begun = true;
+        ledger.observe(activity.batch.id);
+        say({ ...about(activity), status: 'executing' });
+        if (activity.module !== 'openclaw') say({ ...about(activity), status: 'execution_enqueued' });
+      },
+      waits(reason) {
+        const waitsForUser = reason === 'runtime_waiting_user';
+        if (waitsForUser && !activity.waitsForUser) tellPermission(activity, 'waiting');
+        activity.waitsForUser = waitsForUser;
+        ledger.observe(activity.batch.id, reason);
+      },
+    };
+  }
+
+  /** What nobody can say of an ended run; nothing, when the agent has closed its receipt. */
+  async function openQuestion(batch: string, outcome: Outcome, receipts: boolean): Promise<string> {
+    if (!receipts) return outcome.kind === 'done' ? '' : outcome.error;
+    const until = now() + receiptPatience;
+    while (!readReceipt(statePath, batch)?.complete) {
+      if (outcome.kind !== 'done') return outcome.error;
+      if (now() > until) return 'reply_outcome_unknown';
+      await wait(250);
+    }
+    return '';
+  }
+
+  return { begin, resume };
+}
+
+export const moduleOf = ({ work_context }: Target) => work_context?.runtime ?? 'openclaw';

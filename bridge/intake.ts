@@ -1,0 +1,41 @@
+import { readArtifactBindingByID } from '../app/lib/repositories/artifacts/artifact-store.js';
+import { discussionOf, feedbackOf, type Payload } from './feedback.js';
+import { weight } from './message.js';
+import type { Arrival, Ledger, Place, Target } from './store/ledger.js';
+
+export type Incoming = Omit<Arrival, 'place'>;
+
+/** Takes feedback from every road and says where it goes: to which conversation, and together with what. */
+export function createIntake({ statePath, ledger }: { statePath: string; ledger: Pick<Ledger, 'take'> }) {
+  function targetOf({ binding_id = '', binding_version, object }: Payload): Target | null {
+    const binding = readArtifactBindingByID(statePath, binding_id);
+    if (!binding || binding_version !== 1 || binding.object.externalId !== object?.externalId) return null;
+    const { session_id, agent_id, work_context } = binding;
+    return { session_id, agent_id, ...(work_context && { work_context }) };
+  }
+
+  function placeOf(payload: Payload): Place | null {
+    const feedback = feedbackOf(payload);
+    if (feedback.length === 0) return null;
+    const target = targetOf(payload);
+    return {
+      binding_id: payload.binding_id ?? '',
+      artifact: payload.object?.externalId ?? '',
+      discussion: discussionOf(payload, feedback),
+      conversation: conversationOf(target) ?? `binding:${payload.binding_id}`,
+      target,
+      size: weight(feedback),
+    };
+  }
+
+  return {
+    take: (arrivals: readonly Incoming[]): void =>
+      ledger.take(arrivals.map((arrival) => ({ ...arrival, place: placeOf(arrival.payload) }))),
+  };
+}
+
+function conversationOf(target: Target | null): string | undefined {
+  if (!target) return undefined;
+  const { runtime = 'openclaw', instanceId = '', conversationRef = target.session_id } = target.work_context ?? {};
+  return [runtime, instanceId, conversationRef].join(':');
+}

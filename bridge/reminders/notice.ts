@@ -1,0 +1,51 @@
+import { systemCode } from '../../app/lib/contracts/failure.js';
+import type { ReminderTarget } from '../../app/lib/contracts/reminders.js';
+import { normalizeDomainEvent, type ReceivedTask } from '../../app/lib/domain/events/journal/event-normalization.js';
+import { pick } from '../../app/lib/domain/facts.js';
+import { checkedPolicy, emptyPolicy } from '../../app/lib/domain/reception/reminder-rules.js';
+import { atomicJSON } from '../../app/lib/host/files.js';
+import { noticeKey, readPrivateJSON, type Notice } from '../../app/lib/host/journal/notices.js';
+import { markDue } from './due.js';
+
+/** With what a message says about the event, since its sender has nothing else to read. */
+export interface ReminderNotice extends Notice {
+  event: { text: string; actor: string; url: string; /** Milliseconds. */ time: number };
+}
+
+export function readPolicy(folder: string) {
+  const policy = readPrivateJSON(`${folder}/policy.json`);
+  return policy === undefined ? emptyPolicy() : checkedPolicy(policy);
+}
+
+const shown = ['id', 'provider', 'name', 'location', 'kind', 'receiver', 'key'] as const;
+
+/** Notes an event for reminders, once, whatever tasks it has. From then on only its sender changes the notice. */
+export async function createNotice(
+  folder: string,
+  task: ReceivedTask,
+  handling: string,
+  remind: boolean,
+  now: number,
+): Promise<void> {
+  const event = normalizeDomainEvent(task, now);
+  const key = noticeKey(event.provider, event.source_event_id, task.id);
+  const { enabled, scope, targets } = readPolicy(folder);
+  const wanted = remind && enabled && (scope === 'all' || handling === 'record');
+  const updated = Math.floor(now / 1000);
+  const deliveries = targets
+    .filter((target) => wanted && target.enabled)
+    .map((target) => {
+      return { target: pick(target, shown) as ReminderTarget, status: 'pending', error: '', updated };
+    });
+  const { title, text, actor, source_url: url } = event;
+  const notice: ReminderNotice = {
+    ...{ version: 1, key, taskId: task.id, title, handling, deliveries },
+    event: { text, actor, url, time: event.created_at ?? now },
+  };
+  if (deliveries.length) await markDue(folder, key);
+  try {
+    await atomicJSON(`${folder}/${key}.json`, notice, { createOnly: true });
+  } catch (error) {
+    if (systemCode(error) !== 'EEXIST') throw error;
+  }
+}

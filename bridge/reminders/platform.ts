@@ -1,0 +1,120 @@
+import { createHmac } from 'node:crypto';
+import { Failure } from '../../app/lib/contracts/failure.js';
+import type { ReminderProvider } from '../../app/lib/contracts/reminders.js';
+import { requestText } from '../../app/lib/infrastructure/http.js';
+
+/** Text in a place where nothing in it can address people or look like a link. */
+export interface Post {
+  title: string;
+  lines: string[];
+  link: string;
+}
+
+interface Settings {
+  provider: ReminderProvider;
+  /** Takes the platform's place in tests. */
+  origin?: string;
+}
+
+const origins: Record<ReminderProvider, string> = {
+  feishu: 'https://open.feishu.cn',
+  lark: 'https://open.larksuite.com',
+};
+
+/** These say that the request never left. */
+const unreached = new Set(['ENOTFOUND', 'EAI_AGAIN', 'ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH']);
+
+/** The open platform of Feishu or Lark, which speak alike. */
+export function createPlatform({ provider, origin = origins[provider] }: Settings) {
+  async function call(path: string, { token = '', body }: { token?: string; body?: unknown } = {}): Promise<any> {
+    const headers = { 'content-type': 'application/json; charset=utf-8', authorization: `Bearer ${token}` };
+    const request = body === undefined ? { headers } : { headers, method: 'POST', body: JSON.stringify(body) };
+    let status: number;
+    let answer: { code?: unknown; StatusCode?: unknown } | null;
+    try {
+      const { response, text } = await requestText(origin + path, request, { timeout: 8000 });
+      status = response.status;
+      answer = parsed(text);
+    } catch (cause) {
+      const reason = String((cause as { cause?: { code?: unknown } }).cause?.code);
+      throw new Failure(unreached.has(reason) ? 'network_unavailable' : `${provider}_delivery_outcome_unknown`, {
+        cause,
+      });
+    }
+    const code = answer?.code ?? answer?.StatusCode;
+    if (code === 0) return answer;
+    if (status === 429) throw new Failure('rate_limited');
+    if (typeof code === 'number')
+      throw new Failure(`${provider}_${path.includes('/hook/') ? 'webhook' : 'api'}_${code}`);
+    throw new Failure(status < 500 ? `${provider}_http_${status}` : `${provider}_delivery_outcome_unknown`);
+  }
+
+  async function login(appId: string, secret: string): Promise<string> {
+    const body = { app_id: appId, app_secret: secret };
+    const { tenant_access_token } = await call('/open-apis/auth/v3/tenant_access_token/internal', { body });
+    return String(tenant_access_token);
+  }
+
+  return {
+    login,
+
+    async checkBot(token: string): Promise<void> {
+      const { bot } = await call('/open-apis/bot/v3/info', { token });
+      if (!bot) throw new Failure(`${provider}_bot_identity_unavailable`);
+    },
+
+    async findPerson(token: string, { mobile, email }: { mobile?: string; email?: string }): Promise<string> {
+      const body = { mobiles: mobile ? [mobile] : [], emails: email ? [email] : [] };
+      const { data } = await call('/open-apis/contact/v3/users/batch_get_id?user_id_type=open_id', { token, body });
+      const id: unknown = data?.user_list?.[0]?.user_id;
+      if (typeof id !== 'string') throw new Failure(`${provider}_user_not_found`);
+      return id;
+    },
+
+    async groups(token: string, cursor: string): Promise<{ items: { id: string; name: string }[]; cursor?: string }> {
+      const query = new URLSearchParams({ page_size: '50', ...(cursor && { page_token: cursor }) });
+      const { data } = await call(`/open-apis/im/v1/chats?${query}`, { token });
+      const items = (data?.items ?? []) as { chat_id: string; name: string }[];
+      return {
+        items: items.map(({ chat_id: id, name }) => ({ id, name })),
+        ...(data?.has_more && { cursor: data.page_token as string }),
+      };
+    },
+
+    /** The platform sends one message for one reference, however often it is asked. */
+    async send(token: string, to: { receiver: string; address: string }, post: Post, reference: string): Promise<void> {
+      const body = {
+        receive_id: to.address,
+        msg_type: 'post',
+        content: JSON.stringify(content(post)),
+        uuid: reference,
+      };
+      await call(`/open-apis/im/v1/messages?receive_id_type=${to.receiver}`, { token, body });
+    },
+
+    async sendToGroup({ webhook, signing }: { webhook: string; signing: string }, post: Post): Promise<void> {
+      const timestamp = String(Math.floor(Date.now() / 1000));
+      const sign = signing && createHmac('sha256', `${timestamp}\n${signing}`).digest('base64');
+      const body = { ...(sign && { timestamp, sign }), msg_type: 'post', content: { post: content(post) } };
+      await call(new URL(webhook).pathname, { body });
+    },
+  };
+}
+
+const content = ({ title, lines, link }: Post) => ({
+  zh_cn: {
+    title,
+    content: [
+      ...lines.map((text) => [{ tag: 'text', text }]),
+      ...(link ? [[{ tag: 'a', text: link, href: link }]] : []),
+    ],
+  },
+});
+
+function parsed(text: string): { code?: unknown; StatusCode?: unknown } | null {
+  try {
+    return JSON.parse(text) as { code?: unknown } | null;
+  } catch {
+    return null;
+  }
+}

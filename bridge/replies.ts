@@ -1,0 +1,44 @@
+import type { ArtifactBinding } from '../app/lib/contracts/artifacts/artifact-bindings.js';
+import type { ReplyManifest, ReplyReceipt } from '../app/lib/contracts/bridge.js';
+import { Failure } from '../app/lib/contracts/failure.js';
+import { atomicJSON } from '../app/lib/host/files.js';
+import { manifestsFolder, readIfThere, receiptsFolder } from '../app/lib/host/journal/journal-files.js';
+import { replyKey, type Feedback } from './feedback.js';
+import type { Batch } from './store/ledger.js';
+
+const limit = 4 * 2 ** 20;
+
+/** The desktop's record of what an agent answered to a batch. */
+export const readReceipt = (statePath: string, batch: string) =>
+  readIfThere(`${receiptsFolder(statePath)}/${batch}.json`, limit) as ReplyReceipt | null;
+
+/** What the agent wrote itself in answer to these batches, as it comes back as feedback. */
+export function ownReplies(statePath: string, batches: readonly string[]): Set<string> {
+  const operations = batches.flatMap((batch) => Object.values(readReceipt(statePath, batch)?.operations ?? {}));
+  return new Set(operations.flatMap(({ kind, native_id }) => (native_id ? replyKey(kind, native_id) : [])));
+}
+
+/** Present for every batch that an agent may have heard of. */
+export function readManifest(statePath: string, batch: string): ReplyManifest {
+  const manifest = readIfThere(`${manifestsFolder(statePath)}/${batch}.json`, limit);
+  if (!manifest) throw new Failure('local_batch_source_missing');
+  return manifest as ReplyManifest;
+}
+
+/** From here on the desktop can take the agent's replies. */
+export async function writeManifest(
+  statePath: string,
+  { id, discussion }: Batch,
+  { device_id, work_context, session_id, agent_id, object }: ArtifactBinding,
+  { page_id, property_id }: Partial<Feedback>,
+): Promise<void> {
+  const manifest: ReplyManifest = {
+    ...{ version: 1, batch_id: id, device_id, work_context, session_id, agent_id, object },
+    ...(discussion && { discussion_id: discussion }),
+    ...{ page_id, property_id },
+  };
+  await atomicJSON(`${manifestsFolder(statePath)}/${id}.json`, manifest, { durable: true });
+}
+
+/** Google keeps no receipts but for forms. */
+export const hasReceipts = ({ provider, kind }: ArtifactBinding['object']) => provider !== 'google' || kind === 'form';

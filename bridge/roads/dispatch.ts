@@ -1,0 +1,70 @@
+import type { Dispatch } from '../../app/lib/contracts/bridge.js';
+import { Failure } from '../../app/lib/contracts/failure.js';
+import type { Timers } from '../../app/lib/contracts/time.js';
+import type { Assignment } from '../configuration.js';
+import { createErrand } from '../errand.js';
+import type { Incoming } from '../intake.js';
+import type { Dispatches } from '../store/dispatches.js';
+import type { ServiceCalls } from './service-calls.js';
+
+interface Needs {
+  assignment: Pick<Assignment, 'configuration'>;
+  calls: Pick<ServiceCalls, 'call'>;
+  dispatches: Dispatches;
+  take(arrivals: readonly Incoming[]): void;
+  timers: Timers;
+}
+
+const page = 20;
+
+/** What the service dispatches to this device. Every step can be repeated, so that a lost answer costs nothing. */
+export function createDispatchRoad({ assignment, calls, dispatches, take, timers }: Needs) {
+  const { runtime_ids, poll_seconds } = assignment.configuration;
+
+  /** The service says which of the offered tasks are now this device's; the others were settled by hand. */
+  async function claim(): Promise<boolean> {
+    const offers = dispatches.offers();
+    if (offers.length === 0) return false;
+    const ids = offers.map(({ id }) => id);
+    const answer = await calls.call('start', '/api/v1/dispatches/received', { ids });
+    const ours = new Set(answer?.ids as string[]);
+    take(offers.filter(({ id }) => ours.has(id)).map((payload) => ({ id: payload.id, payload, dispatched: true })));
+    dispatches.withdraw(ids);
+    return ours.size > 0;
+  }
+
+  async function receive(): Promise<void> {
+    await claim();
+    for (let more = true; more;) {
+      const { items, hasMore } = await calls.call('receive', `/api/v1/dispatches?runtimes=${runtime_ids.join(',')}`);
+      dispatches.offer(items as Dispatch[]);
+      more = (await claim()) && hasMore === true;
+    }
+  }
+
+  async function report(): Promise<void> {
+    for (let size = page; ;) {
+      const items = dispatches.dueReceipts(size);
+      if (items.length === 0) return;
+      try {
+        await calls.call('receipt', '/api/v1/dispatches/receipts', { items });
+      } catch (error) {
+        if (!isRefusal(error)) throw error;
+        // One refused receipt mustn't hold back the others. The service offers its task again if it still wants one.
+        if (items.length > 1) {
+          size = 1;
+          continue;
+        }
+      }
+      dispatches.reported(items);
+    }
+  }
+
+  const reports = createErrand({ run: report, timers });
+  const pulls = createErrand({ run: receive, timers, longestPause: poll_seconds * 1000 });
+  return { reports, pulls };
+}
+
+/** About what was sent, not about who sent it or when. */
+const isRefusal = (error: unknown) =>
+  error instanceof Failure && [400, 404, 409, 410, 413, 422].includes(error.status ?? 0);

@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest';
+import { githubComment } from '../../test/support/signals.js';
+import { captureGithubSignals } from '../../app/lib/repositories/reception/signal-inbox.js';
+import { localService } from '../../test/support/account.js';
+import { servedAccount } from '../../test/support/delivering-account.js';
+import { hurriedBridge } from '../../test/support/hurried-bridge.js';
+
+async function served() {
+  const service = await localService();
+  const account = await servedAccount(service);
+  const { url, ...binding } = await account.bindAt(7);
+  const binary = await hurriedBridge();
+  const task = (id: string) => account.history()[id];
+  return {
+    ...{ service, account, binding },
+    control: service.control,
+    comment: (text: string) => service.control.comment({ url, text }).id,
+    launch: () => account.launch(binary),
+    outcome: (id: string) => expect.poll(() => task(id), { timeout: 15_000 }),
+    /** The receipts that the service has. */
+    receipts: () =>
+      service.control
+        .seen()
+        .filter(({ call }) => call.endsWith('/receipts'))
+        .flatMap(({ data }) => data.items as { id: string; action: string }[]),
+  };
+}
+
+test('lost answers cost nothing, and nothing comes twice', async () => {
+  const { account, control, comment, launch, outcome, receipts } = await served();
+  for (const path of ['dispatches', 'dispatches/received', 'dispatches/receipts']) {
+    control.fail({ path: `/api/v1/${path}`, fault: { drop: true } });
+  }
+  const { lines } = launch();
+  const id = comment('Shorter, please');
+  await outcome(id).toMatchObject({ action: 'ack' });
+  await expect.poll(receipts).toHaveLength(2);
+  expect(account.runs()).toHaveLength(1);
+  expect(lines.filter(({ error }) => error).map(({ module }) => module)).toEqual(['service', 'service', 'service']);
+  await expect.poll(() => lines.at(-1)).toMatchObject({ module: 'service', status: 'healthy', stage: 'receipt' });
+});
+
+test.each(['inbox', 'service'])(
+  'feedback that comes by the %s first and again on the other road is one',
+  async (first) => {
+    const { account, binding, comment, launch, outcome, receipts, control } = await served();
+    const release = first === 'inbox' ? control.hold({ path: 'GET /api/v1/dispatches' }) : undefined;
+    const id = comment('Why?');
+    const save = () => {
+      const signal = githubComment(1, {
+        id,
+        object: binding.object,
+        github_message: '{"type":"github_pr_event","event_type":"issue_comment"}',
+      });
+      captureGithubSignals(account.inbox, [signal], () => binding.origin.id);
+    };
+    if (release) save();
+    launch();
+    await outcome(id).toMatchObject({ action: 'ack' });
+    if (release) release.release();
+    else save();
+    await expect.poll(receipts).toMatchObject([{ id, action: 'ack' }]);
+    await expect.poll(() => account.pendingInInbox()).toBe(0);
+    expect(account.runs()).toHaveLength(1);
+  },
+);
+
+test('while the service is away all else goes on, and its refusal is told', async () => {
+  const { account, control, comment, launch, outcome, receipts } = await served();
+  control.announce({ phase: 'maintenance' });
+  const { lines } = launch();
+  await expect.poll(() => lines).toContainEqual({ error: 'service_maintenance' });
+  control.announce({ phase: 'normal' });
+  const id = comment('Is it back?');
+  await outcome(id).toMatchObject({ action: 'ack' });
+  expect(lines).toContainEqual(expect.objectContaining({ status: 'healthy', module: undefined }));
+  await expect.poll(receipts).toHaveLength(1);
+  control.disconnect();
+  await expect
+    .poll(() => lines)
+    .toContainEqual(expect.objectContaining({ module: 'push', status: 'reconnecting', error: 'push_closed_1006' }));
+  control.revokeKeys();
+  await expect
+    .poll(() => lines, { timeout: 15_000 })
+    .toContainEqual(expect.objectContaining({ error: 'api_key_invalid' }));
+  expect(account.runs()).toHaveLength(1);
+});

@@ -1,0 +1,28 @@
+import { systemTimers } from '../app/lib/contracts/time.js';
+import { signalDatabaseFile } from '../app/lib/repositories/reception/signal-inbox.js';
+import type { Assignment } from './configuration.js';
+import { createOutbox } from './outbox.js';
+import { settleSignal } from './roads/inbox.js';
+import type { Say } from './status-lines.js';
+import { createLedger } from './store/ledger.js';
+import { openStore, storeFile } from './store/store.js';
+
+export const inboxFile = ({ folder, partition }: Assignment) => signalDatabaseFile(folder, partition);
+
+/** The books of one account on this device, and what keeps the files in step with them. */
+export function openWorkplace(assignment: Assignment, say: Say, changed = () => {}) {
+  const { statePath, partition } = assignment;
+  const db = openStore(storeFile(statePath, partition));
+  const outbox = createOutbox({
+    ...{ db, assignment, say, timers: systemTimers, now: Date.now },
+    settleSignal: (id, status) => settleSignal(inboxFile(assignment), id, status),
+  });
+  const ledger = createLedger({
+    ...{ db, now: Date.now },
+    changed() {
+      outbox.ask();
+      changed();
+    },
+  });
+  return { db, ledger, outbox };
+}

@@ -1,0 +1,97 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { chmod, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { atomicJSON } from '../../../app/lib/host/files.js';
+import { obligingAgent, type Scenario } from '../script.js';
+import type { Fault } from './command-line.js';
+import type { Chat, Conversation, Run } from './conversations.js';
+import { callGateway } from './gateway.js';
+import { change, files, hostOf, type Release } from './state.js';
+
+export type { Chat, Conversation, Fault, Release, Run };
+
+interface Options {
+  /** The home folder of the agents. What is there already stays. */
+  home: string;
+  /** The built program. */
+  program: string;
+  /** The address of the local service, which stands for the platforms. */
+  service: string;
+  release?: Release;
+}
+
+/** An OpenClaw to develop and test against: a launcher for the search path, and a gateway that the caller runs. */
+export async function createOpenClaw({ home, program, service, release = '2026.4.24' }: Options) {
+  const bin = join(home, 'bin');
+  const launcher = join(bin, 'openclaw');
+  const state = join(home, '.openclaw');
+  const places = files(state);
+  let gateway: ChildProcess | undefined;
+
+  const setScript = (script: Scenario[]) => atomicJSON(places.script, script);
+  const setRelease = (next: Release) => atomicJSON(places.host, hostOf(next, service));
+
+  await mkdir(bin, { recursive: true });
+  // The program is the launcher's child, as with many launchers: ending the one doesn't end the other.
+  const command = `OPENCLAW_STATE=${quoted(state)} ${quoted(process.execPath)} ${quoted(program)} "$@"`;
+  await writeFile(launcher, `#!/bin/sh\n${command}\nexit $?\n`);
+  await chmod(launcher, 0o755);
+  await setRelease(release);
+  if (!existsSync(places.script)) await setScript(obligingAgent);
+
+  async function start() {
+    const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('TAVIRN_'));
+    gateway = spawn(process.execPath, [program, 'gateway', 'run'], {
+      env: { ...Object.fromEntries(inherited), HOME: home, OPENCLAW_STATE: state },
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    });
+    const ended = once(gateway, 'exit').then(() => Promise.reject(new Error('OpenClaw did not start.')));
+    await Promise.race([once(gateway, 'message'), ended]);
+    ended.catch(() => {});
+  }
+
+  async function stop() {
+    if (!gateway || gateway.exitCode !== null || gateway.signalCode !== null) return;
+    const ended = once(gateway, 'exit');
+    gateway.kill();
+    await ended;
+  }
+
+  return {
+    home,
+    launcher,
+    /** For the search path. */
+    bin,
+    state,
+    configuration: places.configuration,
+    start,
+    stop,
+    /** As after an update of the program. Takes effect with the next command, and in the gateway with its next start. */
+    setRelease,
+    setScript,
+    /** Lets the next commands fail. */
+    fail: (...faults: Fault[]) => change<Fault[]>(places.faults, (planned = []) => [...planned, ...faults]),
+    /** The conversation of this name, a new one if there is none. */
+    async open(chat: Chat): Promise<string> {
+      const { sessionId } = (await callGateway(state, 'sessions.open', chat)) as Conversation;
+      return sessionId;
+    },
+    /** Resolves when the agent is done, with what it did. */
+    async say(sessionId: string, message: string): Promise<Run> {
+      await callGateway(state, 'agent', { sessionId, message, expectFinal: true });
+      return (await transcript(sessionId)).at(-1)!;
+    },
+    transcript,
+  };
+
+  async function transcript(sessionId: string): Promise<Run[]> {
+    const conversation = (await callGateway(state, 'sessions.get', { sessionId })) as Conversation | null;
+    return conversation?.runs ?? [];
+  }
+}
+
+export type OpenClaw = Awaited<ReturnType<typeof createOpenClaw>>;
+
+const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;

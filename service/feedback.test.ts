@@ -1,0 +1,98 @@
+import { once } from 'node:events';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { normalizeDomainEvent } from '../app/lib/domain/events/journal/event-normalization.js';
+import { connectedComputer } from '../test/support/computer.js';
+import { startService, type LocalService } from './server.js';
+
+const pull = 'https://github.com/acme/app/pull/7';
+let service: LocalService;
+let computer: Awaited<ReturnType<typeof connectedComputer>>;
+
+beforeEach(async () => {
+  service = await startService();
+  onTestFinished(service.stop);
+  computer = await connectedComputer(service);
+});
+
+async function listen({ call }: typeof computer) {
+  const { url, token } = await call('push-ticket', { signalPushVersion: 1 });
+  const open = () =>
+    new WebSocket(`${url}/connect`.replace('http', 'ws'), { headers: { authorization: `Bearer ${token}` } });
+  const socket = open();
+  const hints: unknown[] = [];
+  socket.on('message', (data: Buffer) => hints.push(JSON.parse(data.toString())));
+  await once(socket, 'open');
+  return { open, socket, hints };
+}
+
+test('a comment reaches every computer, and with the same id the one that made the artifact', async () => {
+  const other = await connectedComputer(service);
+  const binding = await computer.bind(pull);
+  const here = await listen(computer);
+  const there = await listen(other);
+  const { id } = service.control.comment({ url: `${pull}#top`, text: 'Shorter, please', author: 'Ana' });
+
+  const signals = 'github-signals?updates=1';
+  const { items } = await computer.call(signals);
+  expect(items).toMatchObject([{ id, text: 'Shorter, please', object: { url: pull } }]);
+  await computer.call('github-signals/received', { ids: [id] });
+  expect(await computer.call(signals)).toEqual({ items: [], hasMore: false });
+  expect((await other.call(signals)).items).toEqual(items);
+
+  const dispatches = 'dispatches?runtimes=codex%2Copenclaw';
+  const tasks = (await computer.call(dispatches)).items;
+  expect(tasks).toMatchObject([{ id, binding_id: binding, binding_version: 1, message: items[0].github_message }]);
+  expect(normalizeDomainEvent({ version: 1, id, payload: tasks[0] }, 0)).toMatchObject({
+    ...{ title: 'PR 新评论', text: 'Shorter, please', actor: 'Ana', repo: 'acme/app', pr_number: '7' },
+  });
+  expect((await computer.call('dispatches?runtimes=codex')).items).toEqual([]);
+  expect((await other.call(dispatches)).items).toEqual([]);
+
+  const changed = { v: 1, type: 'signals_changed', source: 'github' };
+  expect(here.hints).toEqual([changed, { v: 1, type: 'dispatches_changed' }]);
+  expect(there.hints).toEqual([changed]);
+});
+
+test('a task is taken and reported as often as answers get lost, and not after somebody resolved it', async () => {
+  await computer.bind(pull, 'codex');
+  const [first, second] = ['One', 'Two'].map((text) => service.control.comment({ url: pull, text }).id);
+  await computer.call(`dispatches/${second}/resolve`, { action: 'ack' });
+  for (let times = 0; times < 2; times++) {
+    expect(await computer.call('dispatches/received', { ids: [first, second] })).toEqual({ ids: [first] });
+  }
+  expect((await computer.call('dispatches?runtimes=codex')).items).toEqual([]);
+  const receipt = (action: string) => ({ items: [{ id: first, action, error: '', updated: 1 }] });
+  for (const action of ['uncertain', 'ack', 'ack']) await computer.call('dispatches/receipts', receipt(action));
+  expect(await computer.call('dispatches/received', { ids: [first] })).toEqual({ ids: [] });
+});
+
+test('a push connection needs a fresh ticket, and can be cut', async () => {
+  const { open, socket } = await listen(computer);
+  const [refusal] = await once(open(), 'error');
+  expect(String(refusal)).toContain('401');
+  service.control.disconnect();
+  await once(socket, 'close');
+});
+
+test.each([
+  'https://gitlab.com/acme/app/-/merge_requests/3',
+  'https://linear.app/acme/issue/APP-7',
+  'https://bitbucket.org/acme/app/pull-requests/7',
+  'https://www.notion.so/Plan-0123456789abcdef0123456789abcdef',
+  'https://docs.google.com/document/d/plan',
+])('what is written at %s comes from its own source', async (url) => {
+  await computer.bind(url);
+  const { id } = service.control.comment({ url, text: 'Why?' });
+  expect((await computer.call('collaboration-signals')).items).toMatchObject([{ id }]);
+  const [payload] = (await computer.call('dispatches?runtimes=openclaw')).items;
+  expect(normalizeDomainEvent({ version: 1, id, payload }, 0).title).not.toBe('外部事件');
+});
+
+test('delivery moves to the computers in steps', async () => {
+  service.control.changeAccount({ delivery: { mode: 'cloud', version: 4 } });
+  await expect(computer.call('delivery-mode', { action: 'prepare', version: 3 })).rejects.toThrow();
+  expect(await computer.call('delivery-mode', { action: 'prepare', version: 4 })).toMatchObject({ mode: 'migrating' });
+  await computer.call('delivery-mode', { action: 'commit', version: 5, app_id: 'cli_1' });
+  expect(await computer.call('state')).toMatchObject({ delivery: { mode: 'local' } });
+});

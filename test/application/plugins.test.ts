@@ -1,0 +1,86 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { Release } from '../../service/agents/openclaw/index.js';
+import { localService } from '../support/account.js';
+import { readStoredProfile, startApplication } from '../support/application.js';
+import { placeBridge } from '../support/bridge-program.js';
+import { startOpenClaw } from '../support/openclaw.js';
+import { temporaryFolder } from '../support/temporary.js';
+
+/** A user who has signed in and connected OpenClaw. */
+async function begin(release?: Release) {
+  const service = await localService();
+  const openclaw = await startOpenClaw({ service: service.address, release });
+  const application = await startApplication({
+    service,
+    // The plugin gets a folder beside it.
+    dataFolder: join(temporaryFolder(), 'data'),
+    environment: { TAVIRN_AGENT_HOME: openclaw.home, TAVIRN_AGENT_PATH: `${openclaw.bin}:/usr/bin:/bin` },
+  });
+  await placeBridge(application.shell.app.applicationFolder);
+  await application.signIn();
+  await application.tavirn.agentIntegration({ action: 'install' });
+  return { service, openclaw, application };
+}
+
+test('every chat has the rules that the user saved, also while one of them binds what it made', async () => {
+  const { service, openclaw, application } = await begin();
+  const { tavirn } = application;
+  const { revision, rules } = await tavirn.agentRules();
+  await tavirn.agentRules({ action: 'save', revision, rules: { ...rules, browser: 'Always wave.' } });
+
+  const [maker, ...others] = await Promise.all([...'abcdefgh'].map((name) => openclaw.open({ name })));
+  const held = service.control.hold({ path: '/api/v1/artifact-bindings/bind' });
+  const binds = openclaw.say(maker!, 'Look after https://github.com/ann/garden/pull/7');
+  await held.reached;
+  const prompts = await Promise.all(others.map((chat) => openclaw.say(chat, 'Hello')));
+  expect(prompts.map(({ system }) => system)).toEqual(Array(7).fill('Always wave.'));
+  held.release();
+  expect(await binds).toMatchObject({ system: 'Always wave.', steps: [{ answer: { status: 'verified' } }] });
+
+  expect(service.control.bindings()).toMatchObject([{ status: 'active' }]);
+  const { integration } = await readStoredProfile(application);
+  expect(integration).toMatchObject({ enabled: true, verified: true });
+  expect((await tavirn.agentRules()).observed).toMatchObject({
+    revision: revision + 1,
+    installationId: integration!.installationId,
+  });
+});
+
+test('feedback reaches the chat that made the work, and its answer stands where the feedback was written', async () => {
+  const { service, openclaw, application } = await begin();
+  const url = 'https://github.com/ann/garden/pull/7';
+  const chat = await openclaw.open({ name: 'garden' });
+  await openclaw.say(chat, `Look after ${url}`);
+  await application.tavirn.start();
+  service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
+
+  const delivered = async () => (await openclaw.transcript(chat))[1];
+  await expect.poll(delivered, { timeout: 15_000 }).toMatchObject({ status: 'ok' });
+  const { message, steps } = (await delivered())!;
+  expect(message).toContain('Please water the roses.');
+  expect(steps.map((step) => ('answer' in step ? step.answer : step.error))).toMatchObject([
+    { can_send: true },
+    { native_id: expect.any(String) },
+    { status: 'confirmed' },
+    { status: 'complete' },
+  ]);
+}, 40_000);
+
+test.each<Release>(['2026.3.7', '2026.4.23'])(
+  'an older OpenClaw, %s, gets as far as the first bind',
+  async (release) => {
+    const { openclaw, application } = await begin(release);
+    // The oldest can't reload a plugin: it has to start again.
+    if (release === '2026.3.7') {
+      expect((await application.status()).integration).toMatchObject({ reloadRequired: true });
+      await openclaw.stop();
+      await openclaw.start();
+    }
+    const chat = await openclaw.open({ name: 'garden' });
+    const { system, steps } = await openclaw.say(chat, 'Look after https://github.com/ann/garden/pull/7');
+    expect(system).toContain('tavirn_origin');
+    expect(steps).toMatchObject([{ answer: { status: 'verified' } }]);
+    expect((await readStoredProfile(application)).integration).toMatchObject({ reloadRequired: false, verified: true });
+  },
+);

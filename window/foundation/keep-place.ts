@@ -1,0 +1,38 @@
+import { nextTick } from 'vue';
+
+const area = () => document.querySelector<HTMLElement>('.page-area');
+
+/**
+ * Changes a page without moving what the reader looks at, which the browser of our window doesn't do by itself.
+ * Rows say who they are with `data-place`.
+ */
+export async function keepPlace(change: () => void): Promise<void> {
+  const page = area();
+  const edge = page?.getBoundingClientRect().top ?? 0;
+  const before = placesOf(page).filter(({ bottom }) => bottom > edge);
+  change();
+  await nextTick();
+  if (!page || !before.length) return;
+  const after = new Map(placesOf(page).map(({ id, top }) => [id, top]));
+  const anchor = before.find(({ id }) => after.has(id));
+  if (anchor) page.scrollTop += after.get(anchor.id)! - anchor.top;
+}
+
+/** The first row that is at least partly in sight. */
+export function firstVisiblePlace(): string | undefined {
+  const page = area();
+  const edge = page?.getBoundingClientRect().top ?? 0;
+  return placesOf(page).find(({ bottom }) => bottom > edge)?.id;
+}
+
+/** For new rows at the top: whoever looks there sees them come. */
+export function keepPlaceBelowTop(change: () => void): void {
+  if (area()?.scrollTop) void keepPlace(change);
+  else change();
+}
+
+const placesOf = (page: HTMLElement | null) =>
+  [...(page?.querySelectorAll<HTMLElement>('[data-place]') ?? [])].map((row) => {
+    const { top, bottom } = row.getBoundingClientRect();
+    return { id: row.dataset.place!, top, bottom };
+  });

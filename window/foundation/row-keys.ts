@@ -1,0 +1,10 @@
+/** Up, Down, Home and End lead from row to row. Goes on the list; its rows have `data-row`. */
+export function walkRows(event: KeyboardEvent): void {
+  if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+  const rows = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>('[data-row]')];
+  const at = rows.indexOf((event.target as HTMLElement).closest<HTMLElement>('[data-row]')!);
+  const steps: Record<string, number> = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: rows.length - 1 };
+  if (at < 0 || !(event.key in steps)) return;
+  event.preventDefault();
+  rows[steps[event.key]!]?.focus();
+}

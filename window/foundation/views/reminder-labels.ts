@@ -1,0 +1,20 @@
+import type { Loose } from '../state.js';
+
+type Localize = (text: string) => string;
+const asItIs: Localize = (text) => text;
+
+/** Who a reminder goes to. Names that the user gave stay as they are. */
+export function notificationTargetLabel({ kind, receiver, location = '' }: Loose, localize = asItIs): string {
+  const [, provider, tail] = (receiver === 'open_id' && /^(飞书|Lark)人员 · 尾号 (.+)$/.exec(location)) || [];
+  if (provider) {
+    const [name, end] = [localize(provider), tail!];
+    return localize('{p0}人员 · 尾号 {p1}').replace(/\{p([01])\}/g, (_, index) => (index === '0' ? name : end));
+  }
+  return kind === 'webhook' || receiver === 'email' || receiver === 'open_id' ? localize(location) : location;
+}
+
+/** Where a reminder of the event history went. */
+export function notificationDestinationName(delivery: Loose, localize = asItIs): string {
+  const { generated_destination_name: generated, destination_name: location = '' } = delivery;
+  return generated ? notificationTargetLabel({ receiver: 'open_id', location }, localize) : location;
+}

@@ -1,0 +1,178 @@
+import { flushPromises } from '@vue/test-utils';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { mounted } from '../../../../test/support/mounted.js';
+import { scriptedAgents } from '../../../../test/support/scripted-window/agent-data.js';
+import { fail } from '../../../../test/support/scripted-window/bridge.js';
+import AgentConnections from './AgentConnections.vue';
+
+beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }));
+afterEach(() => vi.useRealTimers());
+
+type Handler = (input: Record<string, any>) => unknown;
+
+/** `agents` answers instead of the scripted computer where it gives something. */
+async function connections(runtime = 'codex', agents: Handler = () => undefined) {
+  const computer = scriptedAgents();
+  let answer = agents;
+  const page = await mounted(AgentConnections, {
+    props: { runtime },
+    prepare({ store, scripted }) {
+      store.state.page = 'agents';
+      scripted.answer('api', (address: string, input: Record<string, any>) =>
+        address === '/api/v1/runtimes' ? (answer(input) ?? computer(input)) : {},
+      );
+    },
+  });
+  const press = async (name: string) => {
+    page.button(name).click();
+    await flushPromises();
+  };
+  const requests = () => page.asked('api').flatMap(([address, input]) => (address === '/api/v1/runtimes' ? input : []));
+  const asked = (action: string) => requests().filter((input: any) => input.action === action) as any[];
+  return {
+    ...page,
+    press,
+    asked,
+    answerWith: (next: Handler) => (answer = next),
+    open: async (index: number) => {
+      await page.wrapper.findAll('[data-row]')[index]!.trigger('click');
+      await flushPromises();
+    },
+    dialog: () => [...document.querySelectorAll('[role=dialog]')].at(-1)?.textContent ?? '',
+  };
+}
+
+test('a check asks only once its prompt was copied, then until the agent has answered', async () => {
+  const { open, press, asked, dialog } = await connections();
+  await open(1);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(asked('connection-check-status')).toHaveLength(0);
+  await press('Copy prompt');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(asked('connection-check-status')).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(1499);
+  expect(asked('connection-check-status')).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(dialog()).toContain('Environment check passed.');
+  expect(asked('connection-check-status')).toHaveLength(3);
+});
+
+test.for([
+  ['the agent had answered while nobody looked', true, 'Environment check passed.'],
+  ['nobody answered', false, 'This check prompt expired'],
+] as const)('a hidden window asks nothing; at the end %s', async ([, answered, text]) => {
+  const visibility = vi.spyOn(document, 'visibilityState', 'get');
+  const { open, press, asked, dialog, answerWith } = await connections();
+  await open(1);
+  visibility.mockReturnValue('hidden');
+  document.dispatchEvent(new Event('visibilitychange'));
+  await press('Copy prompt');
+  const rows = scriptedAgents()({ runtime: 'codex', action: 'list' }) as object[];
+  answerWith(({ action }) =>
+    action === 'list' && answered ? rows.map((row) => ({ ...row, ready: true })) : undefined,
+  );
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect([asked('connection-check-status').length, dialog().includes(text)]).toEqual([0, true]);
+  visibility.mockRestore();
+});
+
+test('a prompt that was left open is still there; one that failed is made anew', async () => {
+  const { open, press, asked, answerWith, dialog } = await connections();
+  await open(1);
+  await press('Close Details');
+  await open(1);
+  expect(asked('start-connection-check')).toHaveLength(1);
+  await press('Copy prompt');
+  answerWith(({ action }) =>
+    action === 'connection-check-status' ? { status: 'error', error: 'runtime_test_connection_mismatch' } : undefined,
+  );
+  await vi.advanceTimersByTimeAsync(0);
+  expect(dialog()).toContain('came from another connection');
+  await press('Close Details');
+  await open(1);
+  expect(asked('start-connection-check')).toHaveLength(2);
+});
+
+test('a command that worked stays done although the status cannot be read', async () => {
+  const { wrapper, open, scripted, toasts, asked, dialog } = await connections();
+  await open(0);
+  scripted.answer('status', () => fail('service_timeout'));
+  const input = document.querySelector<HTMLInputElement>('#connection-name')!;
+  input.value = ' Review ';
+  input.dispatchEvent(new Event('input'));
+  await flushPromises();
+  input.form!.dispatchEvent(new Event('submit'));
+  await flushPromises();
+  expect(asked('rename')[0]).toMatchObject({ connectionId: 'codex-1:cli', name: ' Review ' });
+  expect(toasts.success).toHaveBeenCalledWith('Connection name saved.');
+  expect(wrapper.text()).toContain('Review');
+  expect(dialog()).not.toContain('timed out');
+});
+
+test('the wizard leads to the new connection, and to the old one where there is one already', async () => {
+  const { press, dialog, asked, wrapper, answerWith } = await connections();
+  await press('Add connection');
+  await press('Next');
+  answerWith(({ action }) => (action === 'add' ? fail('runtime_candidate_unavailable') : undefined));
+  const confirm = async () => {
+    [...document.querySelectorAll<HTMLElement>('[role=dialog] .primary')].at(-1)!.click();
+    await flushPromises();
+  };
+  await confirm();
+  expect(dialog()).toContain('This local environment has changed');
+  answerWith(() => undefined);
+  await confirm();
+  expect(dialog()).toContain('The first successful artifact link verifies the connection');
+  expect(wrapper.text()).toContain('3 connections');
+  await confirm();
+  expect(asked('start-connection-check').at(-1)).toMatchObject({ connectionId: 'codex-2:desktop' });
+  await press('Close Details');
+
+  await press('Add connection');
+  document.querySelectorAll<HTMLElement>('[role=radio]')[2]!.click();
+  await flushPromises();
+  await press('Next');
+  await confirm();
+  expect(asked('start-connection-check').at(-1)).toMatchObject({ connectionId: 'codex-1:cli' });
+});
+
+test('a scan that was closed brings nothing back', async () => {
+  let found = (_: unknown) => {};
+  const { press, dialog } = await connections('codex', ({ action }) =>
+    action === 'scan' ? new Promise((resolve) => (found = resolve)) : undefined,
+  );
+  await press('Add connection');
+  await press('Cancel');
+  found([{ id: 'late', kind: 'cli' }]);
+  await flushPromises();
+  expect(dialog()).toBe('');
+});
+
+test('Hermes without its plugin gets the plugin, then a prompt that it knows', async () => {
+  const row = { connectionId: 'h:cli', kind: 'cli', name: '', enabled: true, ready: false, error: '', profile: 'work' };
+  let installed = false;
+  const { open, press, dialog } = await connections('hermes', ({ action }) => {
+    if (action === 'list') return [row];
+    if (action === 'repair-connection') installed = true;
+    return action === 'start-connection-check' && !installed ? fail('hermes_connection_check_not_loaded') : undefined;
+  });
+  await open(0);
+  expect(dialog()).not.toContain('Generate new prompt');
+  await press('Install Hermes plugin');
+  const prompt = document.querySelector('textarea')!.value;
+  expect(prompt).toMatch(/^Check this conversation's Tavirn connection\.\nTavirn check: [0-9a-f]{24}$/);
+  expect(dialog()).toContain('in the work profile');
+});
+
+test('a plugin that OpenClaw has not loaded yet starts no check', async () => {
+  const { open, press, dialog, asked } = await connections('openclaw', ({ action }) => {
+    if (action === 'start-connection-check') return fail('openclaw_connection_binding_stale');
+    return action === 'repair-connection'
+      ? { reloadRequired: true, reloadIssue: 'openclaw_plugin_reload_busy' }
+      : undefined;
+  });
+  await open(0);
+  await press('Fix integration');
+  expect(asked('start-connection-check')).toHaveLength(1);
+  expect(dialog()).toContain('OpenClaw is working on something');
+});

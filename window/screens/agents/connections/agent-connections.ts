@@ -1,0 +1,203 @@
+import { computed, nextTick, ref, shallowRef, watch } from 'vue';
+import type {
+  ConnectionAction,
+  ConnectionAnswers,
+  ConnectionRow,
+} from '../../../../app/lib/contracts/runtimes/connections.js';
+import { createJoinedRead } from '../../../foundation/reads/joined-read.js';
+import type { Store } from '../../../foundation/store.js';
+import { useVisiblePageRefresh } from '../../../foundation/visible-page-refresh.js';
+import { useConnectionCheck } from './connection-check.js';
+import { connectionError, connectionName } from './names.js';
+import { addingText, closedWizard, selectedCandidate, wizardStep, type WizardEvent } from './wizard.js';
+
+/** The connections of one agent, the wizard that adds one and the drawer that shows one. */
+export function useAgentConnections(runtime: string, { api, state, pollStatus, announce }: Store) {
+  const rows = shallowRef<readonly ConnectionRow[]>();
+  const listError = ref('');
+  /** One command at a time. */
+  const busy = ref(false);
+  const ask = <Action extends ConnectionAction>(
+    action: Action,
+    fields: object = {},
+  ): Promise<ConnectionAnswers[Action]> => api.api('/api/v1/runtimes', { runtime, action, ...fields });
+
+  const list = createJoinedRead({
+    // Whoever signs in anew gets a new component.
+    generation: () => 0,
+    async pass() {
+      try {
+        rows.value = await ask('list');
+        listError.value = '';
+      } catch (error) {
+        listError.value = connectionError(error);
+      }
+    },
+  });
+  const readList = () => list.request(true);
+  /** What changed stands, whether or not it can be read at once. */
+  async function readAll() {
+    await pollStatus().catch(() => {});
+    await readList();
+  }
+
+  const requestList = useVisiblePageRefresh('agents', readList, { concerned: () => false, wanted: () => !busy.value });
+  watch(() => {
+    if (runtime !== 'openclaw') return state.status.runtimes;
+    const { installed, connectionRemoved, connectionName, verified, enabled, ...integration } =
+      state.status.integration ?? {};
+    const { activationPending, reloadRequired, error } = integration;
+    return JSON.stringify([
+      ...[installed, connectionRemoved, connectionName, verified, enabled, activationPending, reloadRequired, error],
+      state.status.openClawPaused,
+    ]);
+  }, requestList);
+  requestList();
+
+  async function command<Answer>(task: () => Promise<Answer>, failed: (text: string) => void) {
+    if (busy.value) return undefined;
+    busy.value = true;
+    try {
+      return await task();
+    } catch (error) {
+      failed(connectionError(error));
+      return undefined;
+    } finally {
+      busy.value = false;
+    }
+  }
+
+  /* The drawer. */
+
+  const openId = ref('');
+  const nameText = ref('');
+  const deleting = ref(false);
+  const deleteError = ref('');
+  const connection = computed(() => rows.value?.find(({ connectionId }) => connectionId === openId.value));
+  const shownName = computed(() => (connection.value ? connectionName(connection.value, runtime) : ''));
+  const check = useConnectionCheck({ ask, connection, readList });
+  const showError = (text: string) => check.send({ type: 'failed', error: text });
+
+  function open(id: string) {
+    openId.value = id;
+    nameText.value = shownName.value;
+    deleting.value = false;
+    check.open();
+  }
+
+  function close() {
+    if (busy.value) return;
+    check.leave();
+    openId.value = '';
+  }
+
+  const canRename = computed(() => nameText.value.trim() !== '' && nameText.value.trim() !== shownName.value);
+  const rename = () =>
+    command(async () => {
+      if (!canRename.value) return;
+      await ask('rename', { connectionId: openId.value, name: nameText.value });
+      announce('连接名称已保存。');
+      await readAll();
+      nameText.value = shownName.value;
+    }, showError);
+
+  const remove = () =>
+    command(
+      async () => {
+        deleteError.value = '';
+        await ask('remove-connection', { connectionId: openId.value });
+        deleting.value = false;
+        check.drop();
+        openId.value = '';
+        await readAll();
+      },
+      (text) => (deleteError.value = text),
+    );
+
+  const repair = () =>
+    command(async () => {
+      const id = openId.value;
+      check.drop();
+      check.send({ type: 'opened' });
+      const answer = await ask('repair-connection', { connectionId: id });
+      await readAll();
+      if (openId.value !== id) return;
+      if (runtime === 'hermes') announce('插件已安装，请重新打开 Hermes。');
+      const { reloadRequired, activationPending, reloadIssue } = answer ?? {};
+      if (!reloadRequired && !activationPending) return void check.start();
+      const waiting = activationPending ? 'openclaw_plugin_enable_unconfirmed' : 'openclaw_plugin_reload_required';
+      check.send({ type: 'failed', error: reloadIssue || waiting });
+    }, showError);
+
+  /* The wizard. */
+
+  const wizard = shallowRef(closedWizard);
+  const send = (event: WizardEvent) => void (wizard.value = wizardStep(wizard.value, event));
+  let scans = 0;
+
+  async function scan() {
+    const own = (scans += 1);
+    send({ type: 'scan' });
+    try {
+      const candidates = await ask('scan');
+      if (own === scans) send({ type: 'found', candidates });
+    } catch (error) {
+      if (own === scans) send({ type: 'failed', error: connectionError(error) });
+    }
+  }
+
+  function closeWizard() {
+    if (busy.value) return;
+    scans += 1;
+    send({ type: 'close' });
+  }
+
+  async function add() {
+    const candidate = selectedCandidate(wizard.value);
+    if (!candidate) return;
+    const answer = await command(
+      async () => {
+        const progress = addingText(runtime, candidate, Boolean(state.status.integration?.installed));
+        send({ type: 'adding', progress });
+        const added = await ask('add', { candidateId: candidate.id });
+        await readAll();
+        if (rows.value?.some(({ connectionId }) => connectionId === added.connectionId)) return added;
+        send({ type: 'failed', error: listError.value || '无法读取已添加的连接，请刷新列表。' });
+        return undefined;
+      },
+      (error) => send({ type: 'failed', error }),
+    );
+    if (!answer) return;
+    if (answer.existing) await manage(answer.connectionId);
+    else send({ type: 'added', connection: answer.connectionId });
+  }
+
+  async function manage(id: string) {
+    closeWizard();
+    await nextTick();
+    open(id);
+  }
+
+  return {
+    rows,
+    listError,
+    busy,
+    readList,
+    toggle: (row: ConnectionRow, enabled: boolean) =>
+      command(
+        async () => {
+          if (enabled === row.enabled) return;
+          await ask('toggle-connection', { connectionId: row.connectionId, enabled });
+          await readAll();
+        },
+        (text) => (listError.value = text),
+      ),
+    drawer: {
+      ...{ connection, shownName, nameText, canRename, deleting, deleteError, check },
+      ...{ open, close, rename, remove, repair },
+    },
+    wizard: { state: wizard, send, scan, close: closeWizard, add, manage },
+  };
+}
+
+export type AgentConnections = ReturnType<typeof useAgentConnections>;

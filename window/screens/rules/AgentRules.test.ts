@@ -1,0 +1,50 @@
+import { flushPromises } from '@vue/test-utils';
+import { expect, test } from 'vitest';
+import { buttonNamed, mounted } from '../../../test/support/mounted.js';
+import { fail } from '../../../test/support/scripted-window/bridge.js';
+import AgentRules from './AgentRules.vue';
+
+async function editor(platform?: string) {
+  const page = await mounted(AgentRules, { props: { platform } });
+  if (platform) buttonNamed('Collaboration Rules').click();
+  await flushPromises();
+  const text = () => page.wrapper.find('textarea');
+  const press = async (name: string) => {
+    buttonNamed(name).click();
+    await flushPromises();
+  };
+  return { ...page, text, press };
+}
+
+test('a draft outlives a change from elsewhere until the user loads the latest rules', async () => {
+  const { scripted, text, press, wrapper, asked, toasts } = await editor();
+  await text().setValue('Mine');
+  scripted.answer('agentRules', () => fail('agent_rules_changed_reload'));
+  await press('Save rules');
+  expect(asked('agentRules').at(-1)![0]).toMatchObject({ action: 'save', revision: 4, rules: { common: 'Mine' } });
+  expect([text().element.value, text().element.readOnly, buttonNamed('Save rules').disabled]).toEqual([
+    ...['Mine', true, true],
+  ]);
+  expect(toasts.error).toHaveBeenCalledOnce();
+
+  scripted.answer('agentRules', ({ rules } = {}) => ({ revision: 5, rules: rules ?? { common: 'Theirs' } }));
+  await press('Load the latest rules');
+  expect([text().element.value, wrapper.text().includes('Saved version: 5')]).toEqual(['Theirs', true]);
+  await text().setValue('Both');
+  await press('Save rules');
+  expect(buttonNamed('Save rules').disabled).toBe(true);
+});
+
+test('a section without a text has that of its platform, and switching hides no change', async () => {
+  const { text, press, wrapper } = await editor('feishu');
+  await text().setValue('All comments');
+  await press('Cloud Docs');
+  expect(text().element.value).toBe('All comments');
+  await text().setValue('Documents');
+  await press('Slides');
+  expect(text().element.value).toBe('All comments');
+  expect(wrapper.findAll('.unsaved')).toHaveLength(2);
+  await press('Cloud Docs');
+  await press('Restore Defaults');
+  expect(text().element.value).toBe('All comments');
+});
