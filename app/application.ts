@@ -104,9 +104,9 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     start: desktop.start,
 
     /** For a failure that nobody handled: notes it, lets running work end, and quits. */
-    fail(error: unknown) {
+    async fail(error: unknown) {
       console.error(error);
-      void ground.log('desktop', 'desktop_unexpected_failure', { error: ground.clean(error) });
+      await ground.log('desktop', 'desktop_unexpected_failure', { error: ground.clean(error) }).catch(() => {});
       shell.app.quit();
     },
 

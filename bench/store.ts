@@ -5,7 +5,7 @@ import { partition, sha256, writeCommit } from '../test/support/store/journal.js
 import { device, eventRecord } from '../test/support/store/records.js';
 import { gateEntry, lookAtJournals, rawWrites, readEverything, withStore } from './store/floors.js';
 import { buildHistory, comment } from './store/history.js';
-import { measureList, measureProjection, measureTimeline } from './store/timelines.js';
+import { measureExport, measureList, measureProjection, measureTimeline } from './store/timelines.js';
 import { judge, longestBlock, measure, timed, type Goal } from './store/measure.js';
 
 const allowedBlock = 50;
@@ -24,6 +24,7 @@ export async function run(args: string[]): Promise<boolean> {
     await measureList(statePath, rounds),
     await measureProjection(long, rounds),
     ...(await measureTimeline(long, rounds, blocks)),
+    await measureExport(long, blocks),
   ];
   const memory = peakMemory();
   // Last: the application leaves this to a process of its own.

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { openBuiltWindow, type BuiltWindow } from '../test/support/built-window.js';
+import type { ScriptedBridge } from '../test/support/scripted-window/bridge.js';
 
 const frame = 1000 / 60;
 const rounds = 7;
@@ -19,6 +20,9 @@ export async function run(_args: string[]): Promise<boolean> {
     const figures: Figure[] = [
       { name: 'painted page to usable sign-in', value: await median(() => signIn(built)), goal: 100, unit: 'ms' },
       { name: 'a click answered', value: await median(() => click(built)), goal: frame, unit: 'ms' },
+      { name: 'an event in its drawer', value: await median(() => openEvent(built)), goal: 2 * frame, unit: 'ms' },
+      { name: 'the next page of events', value: await median(() => turnPage(built)), goal: 2 * frame, unit: 'ms' },
+      { name: 'a hidden page', value: await hiddenRequests(built), goal: 0, unit: 'requests' },
       { name: 'an idle window', value: await idleShare(built), goal: 1, unit: '% of a core' },
       { name: 'script of the page', value: built.scriptBytes / 1000, goal: 400, unit: 'kB' },
     ];
@@ -89,6 +93,44 @@ const click = (built: BuiltWindow) =>
       await Promise.resolve();
       document.body.getBoundingClientRect();
       return performance.now() - begun;
+    });
+  });
+
+/** The work between a click in the event history and what it was for, laid out. */
+const inEvents = (built: BuiltWindow, button: string, shown: string) =>
+  withPage(built, 'state=home&locale=en', async (page) => {
+    await page.getByRole('button', { name: 'Event history' }).click();
+    await page.locator('[data-row]').first().waitFor();
+    await page.waitForTimeout(300);
+    return page.evaluate(
+      async ([pressed, wanted]) => {
+        const begun = performance.now();
+        document.querySelector<HTMLElement>(pressed)!.click();
+        while (!document.body.textContent.includes(wanted)) await Promise.resolve();
+        document.body.getBoundingClientRect();
+        return performance.now() - begun;
+      },
+      [button, shown] as const,
+    );
+  });
+const openEvent = (built: BuiltWindow) => inEvents(built, '[data-row]', 'Event Details');
+const turnPage = (built: BuiltWindow) => inEvents(built, '[aria-label="Next Page"]', 'Comment 30');
+
+/** What the event history still asks for while nobody sees it, although news arrives. */
+const hiddenRequests = (built: BuiltWindow) =>
+  withPage(built, 'state=home&locale=en', async (page) => {
+    await page.getByRole('button', { name: 'Event history' }).click();
+    await page.locator('[data-row]').first().waitFor();
+    await page.waitForTimeout(300);
+    return page.evaluate(async () => {
+      const { scripted } = window as unknown as { scripted: ScriptedBridge };
+      Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
+      const before = scripted.calls.length;
+      for (let count = 0; count < 11; count += 1) {
+        scripted.publish('events.changed');
+        await new Promise((next) => setTimeout(next, 1000));
+      }
+      return scripted.calls.slice(before).filter(([name]) => name !== 'status').length;
     });
   });
 

@@ -3,7 +3,7 @@ import { Failure } from '../app/lib/contracts/failure.js';
 import { deviceClaims } from '../app/lib/domain/account/device-proof.js';
 import { deletedBindingIDs, readArtifactBindingByID } from '../app/lib/repositories/artifacts/artifact-store.js';
 import type { Assignment } from './configuration.js';
-import type { Batch } from './store/ledger.js';
+import type { Batch } from './store/records.js';
 
 /** These say that a batch can never be delivered. Whatever else fails may pass, and the batch waits. */
 export const finalCodes: ReadonlySet<string> = new Set([

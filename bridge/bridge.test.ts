@@ -1,8 +1,9 @@
 import { execFile } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
+import type { ReplyReceipt } from '../app/lib/contracts/bridge.js';
 import { beginArtifactDeletion } from '../app/lib/repositories/artifacts/artifact-store.js';
 import { deliveringAccount } from '../test/support/delivering-account.js';
 import { hurriedBridge } from '../test/support/hurried-bridge.js';
@@ -91,8 +92,23 @@ test('an open receipt leaves the outcome to the user, and holds back the artifac
   expect(await command('resolve', '--task', hex(1), '--action', 'ack')).toBe('no_uncertain_task_or_invalid_resolution');
 });
 
+test("an agent's own replies don't come back to it", async () => {
+  const { bind, receive, launch, outcome, runs, statePath } = await delivering();
+  const binding = bind(7);
+  receive(binding, 1);
+  launch();
+  await outcome(1).toMatchObject({ action: 'ack' });
+  const file = `${statePath}.reply-receipts/${runs()[0]!.batch_id}.json`;
+  const receipt = JSON.parse(readFileSync(file, 'utf8')) as ReplyReceipt;
+  const reply = { id: 'r', kind: 'issue_comment', parent_id: '', status: 'confirmed', created_at: 1, native_id: '2' };
+  writeFileSync(file, JSON.stringify({ ...receipt, operations: { first: reply } }));
+  receive(binding, 2);
+  await outcome(2).toMatchObject({ action: 'ack', record_only: true, skip_reason: 'confirmed_self_reply' });
+  expect(runs()).toHaveLength(1);
+});
+
 test('a closed agent costs nothing, a deleted binding gets nothing', async () => {
-  const { folder, bind, receive, launch, outcome, lines, file, ...account } = { ...(await delivering()), lines: [] };
+  const { folder, bind, receive, launch, outcome, ...account } = await delivering();
   const status = join(folder, 'agent/status.json');
   const running = { gateway: { port: 1 }, rpc: { ok: true } };
   writeFileSync(status, JSON.stringify({ ...running, rpc: { ok: false } }));
@@ -129,4 +145,21 @@ test('asked to finish, it waits for the agent, answers the desktop, and starts n
   await outcome(1).toMatchObject({ action: 'ack' });
   expect(runs()).toHaveLength(1);
   expect(await bridge.ended).toEqual({ code: 0, signal: null });
+});
+
+test('commands of the desktop say in one word what is wrong', async () => {
+  const { bind, command, conversations, saveConversations, statePath, partition } = await delivering();
+  const { session_id, origin } = bind(7);
+  expect(await command('check-session', session_id, 'main')).toBe('');
+  expect(await command('check-session', session_id, 'other')).toBe('openclaw_session_owner_mismatch');
+  expect(await command('check-session', 'gone', 'main')).toBe('original_session_not_found');
+  conversations.push({ sessionId: session_id, key: 'agent:main:again' });
+  saveConversations();
+  expect(await command('check-session', session_id, 'main')).toBe('original_session_ambiguous');
+
+  expect(await command('register', '--repo', 'acme/app', '--pr', '7', '--session', 's')).toBe('');
+  expect(JSON.parse(readFileSync(statePath, 'utf8'))).toMatchObject({ links: { 'acme/app#7': { session: 's' } } });
+  expect(await command('register', '--repo', 'acme/app', '--pr', 'x', '--session', 's')).toBe('invalid_origin_request');
+  expect(await command('delete-relationship', origin.id, 'd', partition)).toBe('');
+  expect(await command('unknown')).toBe('invalid_bridge_arguments');
 });

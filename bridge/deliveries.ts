@@ -4,7 +4,8 @@ import { isCode } from '../app/lib/domain/reception/receiver-record.js';
 import { finalCodes } from './bindings.js';
 import { moduleOf, type Activity, type Delivery } from './delivery.js';
 import type { Say } from './status-lines.js';
-import type { Batch, Ledger } from './store/ledger.js';
+import type { Ledger } from './store/ledger.js';
+import type { Batch } from './store/records.js';
 
 interface Needs {
   ledger: Ledger;
@@ -64,7 +65,9 @@ export function createDeliveries({ ledger, delivery, say, timers, now, wait }: N
     return next;
   }
 
-  const gatheredAt = ({ first_at, last_at }: Batch) => Math.min(last_at + quiet, first_at + longestGathering);
+  /** A clock that was set back makes nobody wait. */
+  const gatheredAt = ({ first_at, last_at }: Batch) =>
+    first_at > now() ? 0 : Math.min(last_at + quiet, first_at + longestGathering);
 
   /** One run at a time for an artifact and for a conversation. */
   function obstacleFor({ artifact, conversation }: Batch, open: readonly Batch[]): string {

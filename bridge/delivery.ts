@@ -1,15 +1,16 @@
 import { Failure } from '../app/lib/contracts/failure.js';
 import type { Now } from '../app/lib/contracts/time.js';
-import type { Outcome, Progress } from './agents/agent.js';
+import type { Order, Outcome, Progress } from './agents/agent.js';
 import type { Agents } from './agents/agents.js';
 import { createChannelHealth } from './agents/channel-health.js';
 import { bindingOf } from './bindings.js';
 import type { Assignment } from './configuration.js';
 import { feedbackOf, type Payload } from './feedback.js';
 import { composeMessage } from './message.js';
-import { hasReceipts, ownReplies, readManifest, readReceipt, writeManifest } from './replies.js';
+import { hasReceipts, ownReplies, readReceipt, writeManifest } from './replies.js';
 import type { Say } from './status-lines.js';
-import type { Batch, Ledger, Target } from './store/ledger.js';
+import type { Ledger } from './store/ledger.js';
+import type { Batch, Target } from './store/records.js';
 
 interface Needs {
   assignment: Pick<Assignment, 'configuration' | 'statePath'>;
@@ -55,34 +56,27 @@ export function createDelivery({ assignment, ledger, agents, say, now, wait }: N
     await writeManifest(statePath, batch, binding, first);
     if (activity.calledOff) return;
 
+    // The artifact's last run is over and its receipt closed: what that names is the agent's own writing.
+    const own = ownReplies(statePath, ledger.batchesOf(batch.artifact));
+    const foreign = (payload: Payload) => feedbackOf(payload).filter(({ key }) => !own.has(key));
     activity.handedOver = true;
-    const foreign = foreignTo(batch);
-    const left = ledger.begin(batch.id, target, (payload) => foreign(payload).length === 0);
-    if (left) await handOver(activity, target);
+    if (!ledger.begin(batch.id, target, (payload) => foreign(payload).length === 0)) return;
+    const feedback = ledger.unsettled(batch.id).flatMap(({ payload }) => foreign(payload));
+    const message = composeMessage(binding.object, batch.id, feedback);
+    await follow(activity, { batch: batch.id, target, message });
   }
 
   /** An earlier process was handing the batch over, or had done so. */
   async function resume(activity: Activity): Promise<void> {
-    const { target, started_at } = activity.batch;
+    const { id, target, started_at } = activity.batch;
     activity.handedOver = true;
-    await handOver(activity, target!, started_at!);
+    await follow(activity, { batch: id, target: target!, since: started_at! });
   }
 
-  /** The artifact's last run is over and its receipt closed: what that names is the agent's own writing. */
-  function foreignTo({ artifact }: Batch) {
-    const own = ownReplies(statePath, ledger.batchesOf(artifact));
-    return (payload: Payload) => feedbackOf(payload).filter(({ key }) => !own.has(key));
-  }
-
-  async function handOver(activity: Activity, target: Target, since?: number): Promise<void> {
+  async function follow(activity: Activity, order: Order): Promise<void> {
     const { batch } = activity;
-    const { object } = readManifest(statePath, batch.id);
-    const foreign = foreignTo(batch);
-    const feedback = ledger.unsettled(batch.id).flatMap(({ payload }) => foreign(payload));
-    const message = composeMessage(object, batch.id, feedback);
-    const started = since ?? now();
-    const order = { batch: batch.id, target, message, since };
-    const outcome = await agents.of(target).run(order, progressOf(activity));
+    const started = order.since ?? now();
+    const outcome = await agents.of(order.target).run(order, progressOf(activity));
     if (outcome.kind === 'unheard') {
       ledger.putBack(batch.id);
       throw new Failure(outcome.error);
@@ -91,7 +85,7 @@ export function createDelivery({ assignment, ledger, agents, say, now, wait }: N
     const details = { ...outcome.details, duration_ms: now() - started };
     say({ ...about(activity), status: 'execution_finished', exit_code: 0, ...details });
     if (outcome.details?.permission_tools) tellPermission(activity, 'review');
-    const error = await openQuestion(batch.id, outcome, hasReceipts(object));
+    const error = await openQuestion(batch.id, outcome);
     ledger.close(batch.id, { action: error ? 'uncertain' : 'ack', error, ...details });
     if (error) say({ ...about(activity), module: 'delivery', status: 'uncertain', error });
   }
@@ -122,8 +116,9 @@ export function createDelivery({ assignment, ledger, agents, say, now, wait }: N
   }
 
   /** What nobody can say of an ended run; nothing, when the agent has closed its receipt. */
-  async function openQuestion(batch: string, outcome: Outcome, receipts: boolean): Promise<string> {
-    if (!receipts) return outcome.kind === 'done' ? '' : outcome.error;
+  async function openQuestion(batch: string, outcome: Outcome): Promise<string> {
+    const [task] = ledger.tasksOf(batch);
+    if (!hasReceipts(task?.payload.object ?? {})) return outcome.kind === 'done' ? '' : outcome.error;
     const until = now() + receiptPatience;
     while (!readReceipt(statePath, batch)?.complete) {
       if (outcome.kind !== 'done') return outcome.error;

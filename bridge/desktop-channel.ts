@@ -3,6 +3,7 @@ import { Socket } from 'node:net';
 import { createInterface } from 'node:readline';
 import type { ResolutionAnswer, ResolutionRequest } from '../app/lib/contracts/bridge.js';
 import { codeOf, Failure } from '../app/lib/contracts/failure.js';
+import { isCode } from '../app/lib/domain/reception/receiver-record.js';
 
 interface Needs {
   /** Settles a request, or fails with the code for the answer. */
@@ -12,7 +13,7 @@ interface Needs {
 }
 
 /** The pipe on which the desktop asks, one JSON object a line. Its end means that the desktop has ended. */
-export function openDesktopChannel({ settle, closed }: Needs, descriptor = 3): { close(): void } {
+export function openDesktopChannel({ settle, closed }: Needs, descriptor = 3): void {
   const socket = new Socket({ fd: checked(descriptor), readable: true, writable: true });
   socket.on('error', () => {}).once('close', closed);
   socket.once('end', () => socket.destroy());
@@ -20,14 +21,14 @@ export function openDesktopChannel({ settle, closed }: Needs, descriptor = 3): {
   async function answer(line: string): Promise<void> {
     const request = parsed(line);
     if (!request) return;
-    const error = await Promise.resolve(request)
+    const failure = await Promise.resolve(request)
       .then(settle)
       .then(() => '', codeOf);
+    const error = !failure || isCode(failure) ? failure : 'resolution_write_failed';
     if (request.action === 'review-wake') return;
     socket.write(`${JSON.stringify({ request: request.request, error } satisfies ResolutionAnswer)}\n`);
   }
   createInterface({ input: socket }).on('line', (line) => void answer(line));
-  return { close: () => void socket.destroy() };
 }
 
 /** Without the desktop's pipe the number may belong to something of Node's own. */

@@ -5,7 +5,7 @@ import { eventPresentation } from '../app/lib/domain/events/event-presentation.j
 export interface Payload {
   binding_id?: string;
   binding_version?: number;
-  object?: { externalId?: string; provider?: string };
+  object?: { externalId?: string; provider?: string; kind?: string };
   message?: string;
   [more: string]: unknown;
 }

@@ -1,7 +1,8 @@
 import { readArtifactBindingByID } from '../app/lib/repositories/artifacts/artifact-store.js';
 import { discussionOf, feedbackOf, type Payload } from './feedback.js';
 import { weight } from './message.js';
-import type { Arrival, Ledger, Place, Target } from './store/ledger.js';
+import type { Arrival, Ledger, Place } from './store/ledger.js';
+import type { Target } from './store/records.js';
 
 export type Incoming = Omit<Arrival, 'place'>;
 
@@ -14,10 +15,12 @@ export function createIntake({ statePath, ledger }: { statePath: string; ledger:
     return { session_id, agent_id, ...(work_context && { work_context }) };
   }
 
-  function placeOf(payload: Payload): Place | null {
+  function placeOf(payload: Payload, targets: Map<string, Target | null>): Place | null {
     const feedback = feedbackOf(payload);
     if (feedback.length === 0) return null;
-    const target = targetOf(payload);
+    const route = `${payload.binding_id} ${payload.object?.externalId}`;
+    if (!targets.has(route)) targets.set(route, targetOf(payload));
+    const target = targets.get(route)!;
     return {
       binding_id: payload.binding_id ?? '',
       artifact: payload.object?.externalId ?? '',
@@ -29,8 +32,10 @@ export function createIntake({ statePath, ledger }: { statePath: string; ledger:
   }
 
   return {
-    take: (arrivals: readonly Incoming[]): void =>
-      ledger.take(arrivals.map((arrival) => ({ ...arrival, place: placeOf(arrival.payload) }))),
+    take(arrivals: readonly Incoming[]): void {
+      const targets = new Map<string, Target | null>();
+      ledger.take(arrivals.map((arrival) => ({ ...arrival, place: placeOf(arrival.payload, targets) })));
+    },
   };
 }
 

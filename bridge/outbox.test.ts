@@ -44,3 +44,13 @@ test.each([true, false])('each state of a task is seen once, with looks in betwe
   }
   expect(await capture()).toEqual(['pending', 'running', 'running', 'uncertain', 'done']);
 });
+
+test('what was cleared from the history before it came here arrives, and stays cleared', async () => {
+  const { account, ledger, intake, capture } = books();
+  const { object, origin } = account.bind(7);
+  const message = JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', body: 'Why?' });
+  const payload = { object, message, binding_id: origin.id, binding_version: 1, hidden: true };
+  intake.take([{ id: 'a', payload }]);
+  ledger.close(ledger.openBatches()[0]!.id, { action: 'ack', error: '' });
+  expect(await capture()).toEqual([]);
+});

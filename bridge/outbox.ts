@@ -40,7 +40,7 @@ interface Entry {
   content: string;
 }
 
-const group = 50;
+const group = 200;
 
 /**
  * Does what has to follow from each change, in order. Doing it twice has the effect of once, so that after a crash it
@@ -67,7 +67,7 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignal }:
     await Promise.all([...new Map(records.map((entry) => [entry.subject, entry])).values()].map(history));
     for (const { subject } of of('closed-receipt')) await closeReceipt(subject);
     for (const { subject } of of('run')) await rm(runFolder(assignment, subject), { recursive: true, force: true });
-    for (const entry of of('notice')) await note(entry);
+    await Promise.all(of('notice').map(note));
     if (of('batches').length) await atomicJSON(queueFile(statePath, partition), openBatches(db));
     if (of('results').length) writeResults(db, statePath);
     for (const { subject, content } of of('signal')) settleSignal(subject, content);

@@ -36,5 +36,6 @@ export async function perform(args: string[]): Promise<void> {
 /** One code and nothing else: the desktop shows it, and details could hold secrets. */
 function fail(code: string): void {
   process.stderr.write(`${/^[a-z][a-z0-9_]{1,100}$/.test(code) ? code : 'bridge_operation_failed'}\n`);
-  process.exitCode = 1;
+  // Whatever else may still be going on.
+  process.exit(1);
 }

@@ -4,25 +4,24 @@ import { Failure } from '../app/lib/contracts/failure.js';
 import { atomicJSON } from '../app/lib/host/files.js';
 import { manifestsFolder, readIfThere, receiptsFolder } from '../app/lib/host/journal/journal-files.js';
 import { replyKey, type Feedback } from './feedback.js';
-import type { Batch } from './store/ledger.js';
+import type { Batch } from './store/records.js';
 
 const limit = 4 * 2 ** 20;
 
-/** The desktop's record of what an agent answered to a batch. */
-export const readReceipt = (statePath: string, batch: string) =>
-  readIfThere(`${receiptsFolder(statePath)}/${batch}.json`, limit) as ReplyReceipt | null;
+/** The desktop's record of what an agent answered to a batch. One that can't be read says nothing. */
+export function readReceipt(statePath: string, batch: string): ReplyReceipt | null {
+  try {
+    return readIfThere(`${receiptsFolder(statePath)}/${batch}.json`, limit) as ReplyReceipt | null;
+  } catch (error) {
+    if (error instanceof Failure) return null;
+    throw error;
+  }
+}
 
 /** What the agent wrote itself in answer to these batches, as it comes back as feedback. */
 export function ownReplies(statePath: string, batches: readonly string[]): Set<string> {
   const operations = batches.flatMap((batch) => Object.values(readReceipt(statePath, batch)?.operations ?? {}));
   return new Set(operations.flatMap(({ kind, native_id }) => (native_id ? replyKey(kind, native_id) : [])));
-}
-
-/** Present for every batch that an agent may have heard of. */
-export function readManifest(statePath: string, batch: string): ReplyManifest {
-  const manifest = readIfThere(`${manifestsFolder(statePath)}/${batch}.json`, limit);
-  if (!manifest) throw new Failure('local_batch_source_missing');
-  return manifest as ReplyManifest;
 }
 
 /** From here on the desktop can take the agent's replies. */
@@ -41,4 +40,5 @@ export async function writeManifest(
 }
 
 /** Google keeps no receipts but for forms. */
-export const hasReceipts = ({ provider, kind }: ArtifactBinding['object']) => provider !== 'google' || kind === 'form';
+export const hasReceipts = ({ provider, kind }: { provider?: string; kind?: string }) =>
+  provider !== 'google' || kind === 'form';

@@ -4,6 +4,7 @@ import { readHistoryView } from '../app/lib/host/journal/history-view.js';
 import type { Assignment } from './configuration.js';
 import { readReceipt } from './replies.js';
 import type { Ledger } from './store/ledger.js';
+import type { Task } from './store/records.js';
 
 /** The user says what became of a task that nobody else could tell. It settles all that went with it. */
 export function resolveTask(ledger: Ledger, task: string, action: string): void {
@@ -27,9 +28,10 @@ export function callOffBinding(ledger: Ledger, binding: string): void {
 export async function reconsider(ledger: Ledger, { statePath, partition }: Assignment): Promise<void> {
   const uncertain = ledger.openBatches().filter(({ state }) => state === 'uncertain');
   if (uncertain.length === 0) return;
-  const hidden = new Set((await readHistoryView(statePath))?.hidden);
-  const isHidden = ({ id }: { id: string }) =>
-    hidden.has(`${partition}/${createHash('sha256').update(id).digest('hex')}.json`);
+  const view = await readHistoryView(statePath).catch(() => null);
+  const hidden = new Set(view?.hidden);
+  const isHidden = ({ id, payload }: Task) =>
+    payload.hidden === true || hidden.has(`${partition}/${createHash('sha256').update(id).digest('hex')}.json`);
   for (const { id } of uncertain) {
     if (readReceipt(statePath, id)?.complete) ledger.close(id, { action: 'ack', error: '' });
     else if (ledger.unsettled(id).every(isHidden)) ledger.forget(id);

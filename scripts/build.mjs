@@ -3,6 +3,7 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statS
 import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { main, Sorry } from './run.mjs';
+import { buildRuntimePrograms } from './runtime-programs.mjs';
 import { root } from './setup.mjs';
 
 /** Native modules stay files of their own. */
@@ -22,11 +23,19 @@ const parts = {
   receiver: () => script('bridge/main.ts', 'receiver', { ...node, splitting: true, chunkNames: 'receiver-[hash]' }),
   service: () => script('service/main.ts', 'service', node),
   openclaw: () => script('service/agents/openclaw/main.ts', 'openclaw', node),
+  claude: () => script('service/agents/claude/main.ts', 'claude', node),
+  dsh: () => script('service/agents/dsh/main.ts', 'dsh', node),
+  follower: () => script('service/agents/follower.ts', 'follower', node),
+  async 'runtime-programs'() {
+    bundler = await import('esbuild');
+    return buildRuntimePrograms(bundler, join(root, 'dist'));
+  },
   'bridge-script': () => script('app/shell/bridge-side/entry.ts', 'bridge-script', { format: 'iife' }),
   programs: () => [
     ...copy('app/shell/platform', '', (name) => name.endsWith('.mjs')),
     ...copy('app/shell/linux/gjs', 'gjs', () => true),
     ...copy('app/integrations/openclaw', 'integrations/openclaw', (name) => /\.(mjs|json)$/.test(name)),
+    ...copy('service/agents/hermes', 'hermes', (name) => name.endsWith('.py')),
   ],
   window: buildWindow,
 };

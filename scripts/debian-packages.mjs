@@ -3,7 +3,7 @@
 
 /** @typedef {{ name: string, why: string, command?: string, typelib?: string, file?: string }} SystemPackage */
 
-/** @type {Record<'install' | 'window' | 'virtual' | 'tests', SystemPackage[]>} */
+/** @type {Record<'install' | 'agents' | 'window' | 'virtual' | 'tests', SystemPackage[]>} */
 export const systemPackages = {
   /** While npm packages are installed: SQLite is compiled where no ready-made binary fits. */
   install: [
@@ -11,6 +11,7 @@ export const systemPackages = {
     { name: 'make', why: 'to compile the SQLite binding', command: 'make' },
     { name: 'g++', why: 'to compile the SQLite binding', command: 'g++' },
   ],
+  agents: [{ name: 'python3', why: 'one of the agents to try the application with', command: 'python3' }],
   window: [
     { name: 'gjs', why: 'the window, tray and dialogs', command: 'gjs' },
     { name: 'gir1.2-webkit2-4.1', why: 'the page inside the window', typelib: 'WebKit2-4.1' },

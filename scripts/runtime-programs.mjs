@@ -1,6 +1,6 @@
 // The programs that run inside other agents, and the one through which the Bridge reaches these.
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { root } from './setup.mjs';
 
@@ -11,14 +11,23 @@ const plugin = 'integrations/local-runtime-origin';
 const shipped = {
   [`${plugin}/binding`]: `${sources}/binding.ts`,
   [`${plugin}/cli`]: `${sources}/cli.ts`,
+  [`${plugin}/codex-observer`]: `${sources}/codex-observer.ts`,
   'lib/claude-desktop-runtime': `${sources}/claude-desktop-runtime.ts`,
   'lib/host/claude-desktop-hook': `${sources}/claude-desktop-hook.ts`,
+  'lib/host/deepseek-origin': 'app/integrations/hosted-runtimes/deepseek-origin.ts',
+  'lib/host/opencode-origin': 'app/integrations/hosted-runtimes/opencode-origin.ts',
 };
+/** Bundled packages of the older module kind ask for Node's own modules at run time. */
+const require =
+  "import { createRequire as bundledRequire } from 'node:module'; const require = bundledRequire(import.meta.url);";
 const driver = 'app/lib/host/runtimes/driver/program.ts';
+const hermes = {
+  from: 'app/integrations/hermes-origin',
+  files: ['plugin.yaml', '__init__.py', 'identity.py', 'package.json'],
+};
 
 /** Gives the files that it read. */
-export async function buildRuntimePrograms(folder = join(root, 'dist')) {
-  const { build } = await import('esbuild');
+export async function buildRuntimePrograms({ build }, folder) {
   const bundle = (entry, output, options) =>
     build({
       ...{ entryPoints: [entry], outfile: join(folder, output), absWorkingDir: root, metafile: true },
@@ -28,10 +37,14 @@ export async function buildRuntimePrograms(folder = join(root, 'dist')) {
     ...Object.entries(shipped).map(([output, entry]) =>
       bundle(entry, output, { format: 'cjs', plugins: [othersStayFiles(output)] }),
     ),
-    bundle(driver, 'lib/runtime-driver.js', { format: 'esm' }),
+    bundle(driver, 'lib/runtime-driver.js', { format: 'esm', banner: { js: require } }),
   ]);
   describePlugin(join(folder, plugin));
-  return [`${sources}/package.json`, ...results.flatMap(({ metafile }) => Object.keys(metafile.inputs))];
+  const hermesFiles = hermes.files.map((name) => `${hermes.from}/${name}`);
+  for (const file of hermesFiles) cpSync(join(root, file), join(folder, file.replace('app/', '')));
+  writePlan(join(folder, 'integrations/hermes-origin'));
+  const others = [`${sources}/package.json`, 'scripts/runtime-programs.mjs', ...hermesFiles];
+  return [...others, ...results.flatMap(({ metafile }) => Object.keys(metafile.inputs))];
 }
 
 const othersStayFiles = (own) => ({
@@ -47,14 +60,23 @@ const othersStayFiles = (own) => ({
   },
 });
 
-/** Its package file names the library that the application itself has, and the plan tells each file's digest. */
+/** Its package file names the library that the application itself has. */
 function describePlugin(folder) {
   const read = (file) => JSON.parse(readFileSync(join(root, file), 'utf8'));
   const about = { ...read(`${sources}/package.json`), dependencies: { ws: read('package.json').dependencies.ws } };
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'package.json'), JSON.stringify(about, null, 2));
+  writePlan(folder);
+}
+
+/** Tells the digest of each file of a plugin's release. */
+function writePlan(folder) {
+  const about = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
   const files = [...about.files.filter((name) => name !== 'update-plan.json'), 'package.json'];
-  const digest = (name) => createHash('sha256').update(readFileSync(join(folder, name))).digest('hex');
+  const digest = (name) =>
+    createHash('sha256')
+      .update(readFileSync(join(folder, name)))
+      .digest('hex');
   const artifacts = Object.fromEntries(files.map((name) => [name, digest(name)]));
   const plan = { packageName: about.name, version: about.version, artifacts };
   writeFileSync(join(folder, 'update-plan.json'), JSON.stringify(plan, null, 2));

@@ -15,7 +15,7 @@ const agents = join(local, 'agents');
 
 await main(async () => {
   const visible = hasDesktop();
-  await setUp(visible ? ['window'] : ['window', 'virtual']);
+  await setUp(['agents', 'window', ...(visible ? [] : ['virtual'])]);
   mkdirSync(local, { recursive: true, mode: 0o700 });
   // A keyring opens only what it has sealed, so each kind of desktop has its own data.
   const data = join(local, visible ? 'data' : 'data-virtual');

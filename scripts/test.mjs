@@ -4,7 +4,7 @@ import { main, run } from './run.mjs';
 import { root, setUp } from './setup.mjs';
 
 await main(async () => {
-  await setUp(['window', 'virtual', 'tests']);
+  await setUp(['agents', 'window', 'virtual', 'tests']);
   const args = ['node_modules/vitest/vitest.mjs', 'run', ...process.argv.slice(2)];
   return withDesktop((env) => run(process.execPath, args, { cwd: root, env }));
 });

@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { systemCode } from '../app/lib/contracts/failure.js';
+import { createClaude } from './agents/claude/index.js';
+import { createHermes } from './agents/hermes/index.js';
 import { createOpenClaw } from './agents/openclaw/index.js';
 import { startService } from './server.js';
 
@@ -16,9 +18,18 @@ const port = values.port === undefined ? undefined : Number(values.port);
 
 try {
   const service = await startService({ port, state: values.state });
-  const program = join(import.meta.dirname, 'openclaw.js');
-  const openclaw = values.agents && (await createOpenClaw({ home: values.agents, program, service: service.address }));
-  if (openclaw) await openclaw.start();
+  const agent = (name: string) => ({
+    home: values.agents!,
+    program: join(import.meta.dirname, `${name}.js`),
+    service: service.address,
+  });
+  const openclaw = values.agents && (await createOpenClaw(agent('openclaw')));
+  if (openclaw) {
+    await openclaw.start();
+    await createClaude(agent('claude'));
+    const program = join(import.meta.dirname, 'hermes');
+    await createHermes({ ...agent('hermes'), program, follower: join(import.meta.dirname, 'follower.js') });
+  }
   console.log(JSON.stringify({ address: service.address }));
   const stop = () => {
     if (openclaw) void openclaw.stop();

@@ -11,7 +11,10 @@ import { pageToasts } from './foundation/toasts.js';
 import { fillTranslated, localize } from './foundation/translation.js';
 
 const app = createApp(App);
-provideStore(app, createStore({ bridge: window.tavirn, toasts: pageToasts, storage: localStorage, facts: window.tavirnWindow }));
+provideStore(
+  app,
+  createStore({ bridge: window.tavirn, toasts: pageToasts, storage: localStorage, facts: window.tavirnWindow }),
+);
 app.config.globalProperties.$l = localize;
 app.config.globalProperties.$f = fillTranslated;
 app.mount('#app');

@@ -67,7 +67,8 @@ export interface Requests {
   resolve(task: string, action: 'ack' | 'fail'): Answer;
 }
 
-export type StartupStage = 'ready' | 'keychain' | 'login' | 'service' | 'local';
+/** With "records": how many percent of the stored records have been verified. */
+export type StartupStage = 'ready' | 'keychain' | 'login' | 'service' | 'local' | `records:${number}`;
 
 export interface LogPageAnswer {
   items: Record<string, unknown>[];

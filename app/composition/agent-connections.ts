@@ -8,7 +8,6 @@ import type { createAgentProbe } from '../lib/host/openclaw/agent-probe.js';
 import { createLocalGatewayConnections } from '../lib/host/openclaw/local-gateway.js';
 import { createConnectionScan } from '../lib/host/runtimes/connection-scan.js';
 import { createOpenConversations } from '../lib/host/runtimes/open-conversations.js';
-import * as standIn from '../stand-ins/index.js';
 import type { Accounts } from './accounts.js';
 import type { Ground } from './ground.js';
 import type { NativeRuntimes } from './native-runtimes.js';
@@ -64,11 +63,11 @@ export function composeAgentConnections(needs: Needs) {
       })),
     async prepare(manifest, kind) {
       await native.packages.ensureConnectionCheck(manifest);
-      if (manifest.runtime === 'codex') await standIn.ensureCodexControlSocket(manifest, kind);
-      if (manifest.runtime === 'hermes') await standIn.checkHermesTool(manifest, kind);
+      if (manifest.runtime === 'codex') await native.codex.ensureControlSocket(manifest, kind);
+      if (manifest.runtime === 'hermes') await native.hermes.checkHermesTool(manifest, kind);
     },
     prepareOpenClaw: openclaw.checkConnection,
-    queueCodex: standIn.queueCodexMessage,
+    queueCodex: native.codex.queueMessage,
     async save(context, input, assertTarget) {
       if (input.runtime !== 'openclaw') return access.verifyNativeConnection(context, input, assertTarget);
       await reception.commands.checkSession(String(input.session), String(input.agent));

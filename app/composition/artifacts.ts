@@ -92,7 +92,7 @@ export function composeArtifacts(needs: Needs) {
           profile.integration ? { ...profile, integration: { ...profile.integration, verified: true } } : profile,
         assertCurrent,
       );
-      void coordination.refresh({ updates: false });
+      coordination.refresh({ updates: false }).catch(() => {});
       publish('agents.changed');
     },
     record: (...event) => openclaw.record(...event),
@@ -149,11 +149,11 @@ export function composeArtifacts(needs: Needs) {
       api: (...call) => router.backgroundApi(...call),
       log: ground.log,
     }),
-    queryEvents(context: { assertCurrent(): void }, endpoint: string) {
+    async queryEvents(context: { assertCurrent(): void }, endpoint: string) {
       context.assertCurrent();
       const owner = accounts.account.require();
       const { statePath, signalFile } = ground.places;
-      const answer = queryEventsEndpoint(statePath(owner), owner.deviceId, endpoint, signalFile(owner));
+      const answer = await queryEventsEndpoint(statePath(owner), owner.deviceId, endpoint, signalFile(owner));
       context.assertCurrent();
       return answer;
     },

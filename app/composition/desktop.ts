@@ -136,7 +136,9 @@ export function composeDesktop(needs: Needs) {
     stage() {
       if (accounts.startUp.readingKeychain()) return 'keychain';
       if (session.verificationPending) return 'login';
-      return checkingService ? 'service' : 'local';
+      if (checkingService) return 'service';
+      const percent = storage.percentVerified();
+      return percent === null ? 'local' : `records:${percent}`;
     },
     failed: () => void log('desktop', 'desktop_startup_failed'),
     steps: [
@@ -205,6 +207,7 @@ export function composeDesktop(needs: Needs) {
       pluginSocket: openclaw.closeSocket,
       signIn: accounts.officialLogin.cancel,
       tray: tray.close,
+      stores: storage.close,
     },
     stopUpdateChecks: () => updates?.dispose?.(),
     receiverChanged: () => publish('receiver.changed'),
@@ -229,8 +232,9 @@ export function composeDesktop(needs: Needs) {
     });
     if (!app.takeInstanceLock()) return app.exit(0);
     app.on('secondInstance', (given) => {
+      if (quit.startAgain()) return;
       if (platform === 'linux' && given.some(isAuthorizationReturn)) authorizationReturn.openAuthorizationReturn();
-      else if (!quit.startAgain()) mainWindow.show();
+      else mainWindow.show();
     });
     app.on('activated', mainWindow.show);
     app.on('quitRequest', quit.onQuitRequest);

@@ -5,12 +5,18 @@ import { createPluginRegistry } from '../lib/clients/openclaw/plugin-registry.js
 import { accountFolder } from '../lib/domain/account/account-scope.js';
 import { runCommand } from '../lib/host/commands.js';
 import { createClaudeSetup } from '../lib/host/runtimes/claude-setup.js';
+import { ensureCodexControlSocket } from '../lib/host/runtimes/codex-daemon.js';
+import { queueCodexMessage } from '../lib/host/runtimes/codex-runtime.js';
+import { createCodexSetup } from '../lib/host/runtimes/codex-setup.js';
 import { createRuntimeDriver } from '../lib/host/runtimes/driver/driver.js';
+import { createHermesRuntime } from '../lib/host/runtimes/hermes-runtime.js';
+import { createHermesSetup } from '../lib/host/runtimes/hermes-setup.js';
+import { createHostedSetup } from '../lib/host/runtimes/hosted-setup.js';
+import type { Manifest } from '../lib/host/runtimes/installation.js';
 import { createLocalAgents } from '../lib/host/runtimes/local-agents.js';
 import { createPluginReleases } from '../lib/host/runtimes/plugin-releases.js';
 import { createRuntimeHost } from '../lib/host/runtimes/runtime-host.js';
 import { createRuntimeSummary } from '../lib/host/runtimes/runtime-summary.js';
-import * as standIn from '../stand-ins/index.js';
 import { scriptModeVariable } from './environments.js';
 import type { Ground } from './ground.js';
 
@@ -29,8 +35,16 @@ export function composeNativeRuntimes(ground: Ground) {
   });
   const driver = createRuntimeDriver({ environment, now: Date.now, wait: pause });
   const claude = createClaudeSetup({ userHome, scripts: places.scripts(), scriptMode: scriptModeVariable });
+  const plugins = () => join(places.scripts(), 'integrations');
+  const installHermes = createHermesSetup({ run: host.runCommand, shipped: () => join(plugins(), 'hermes-origin') });
+  const installCodex = createCodexSetup({
+    ...{ run: host.runCommand, userHome, scriptMode: scriptModeVariable },
+    shipped: () => join(plugins(), 'local-runtime-origin'),
+  });
+  const hermes = createHermesRuntime(host.runCommand);
+  const hosted = createHostedSetup({ userHome, scripts: places.scripts });
   const packages = createNativePackages({
-    releases: createPluginReleases({ shipped: () => join(places.scripts(), 'integrations') }),
+    releases: createPluginReleases({ shipped: plugins }),
     registry: ground.metadata.tavirnPluginPackage
       ? createPluginRegistry({ origin: ground.build.pluginRegistry })
       : null,
@@ -41,6 +55,12 @@ export function composeNativeRuntimes(ground: Ground) {
     host,
     driver,
     packages,
+    hermes,
+    codex: {
+      ensureControlSocket: (manifest: Manifest, kind: string) =>
+        ensureCodexControlSocket(manifest, kind, host.runCommand),
+      queueMessage: queueCodexMessage,
+    },
     runtime: {
       summary: createRuntimeSummary({
         now: Date.now,
@@ -51,13 +71,15 @@ export function composeNativeRuntimes(ground: Ground) {
       home: (runtime: string, binary: string) => agents.localAgentHome(runtime, binary, searchPath),
       installers: {
         'claude-code': claude.install,
-        codex: standIn.installCodex,
-        hermes: standIn.installHermes,
-        'deepseek-harness': standIn.installDeepSeek,
-        opencode: standIn.installOpenCode,
+        codex: installCodex,
+        hermes: installHermes,
+        'deepseek-harness': hosted.installDeepSeek,
+        opencode: hosted.installOpenCode,
       },
-      wired: claude.isWired,
-      activateHermesPlugin: standIn.activateHermesPlugin,
+      // The others are renewed with every addition.
+      wired: (manifest: Manifest, node: string) =>
+        manifest.runtime === 'claude-code' ? claude.isWired(manifest, node) : hosted.isWired(manifest),
+      activateHermesPlugin: hermes.activateHermesPlugin,
     },
   };
 }

@@ -22,7 +22,7 @@ import { createArtifactRouting } from '../lib/repositories/artifacts/artifact-ro
 import * as artifactBindings from '../lib/repositories/artifacts/artifact-store.js';
 import { eventsRepository } from '../lib/repositories/events/events-sqlite.js';
 import { createRelationsRepository } from '../lib/repositories/relations/relations-sqlite.js';
-import { clearStoredHistory, createAccountMigration } from '../lib/repositories/storage/index.js';
+import { clearStoredHistory, createAccountMigration, noteCleanEnd } from '../lib/repositories/storage/index.js';
 import type { Accounts } from './accounts.js';
 import type { Ground } from './ground.js';
 
@@ -51,7 +51,7 @@ interface Needs {
     lifecycle: OperationLifecycle;
     refresh(options?: { updates: boolean }): Promise<unknown>;
   };
-  desktop: { listenToPlugins(): Promise<void> };
+  desktop: { listenToPlugins(): Promise<void>; relaunch(): void };
 }
 
 /** What this computer keeps of the account: events, agents and relationships. */
@@ -59,13 +59,27 @@ export function composeStorage(needs: Needs) {
   const { ground, accounts, artifacts, reception, openclaw, runtimes, coordination, desktop } = needs;
   const { app, places, log, publish } = ground;
 
-  const stores = createAccountMigration({ fork, worker: join(app.applicationFolder, 'dist/storage-worker.js') });
+  const { version } = ground.metadata;
+  /** Whether the stores are as they should be, as far as anybody knows. */
+  let sound = false;
+  const stores = createAccountMigration({
+    fork,
+    worker: join(app.applicationFolder, 'dist/storage-worker.js'),
+    damaged(error) {
+      const code = storageRecoveryCode(error);
+      void log('data-domains', code, { error: code });
+      if (code === 'storage_migration_failed') return;
+      // The next start verifies before it opens anything, and offers the recovery.
+      sound = false;
+      desktop.relaunch();
+    },
+  });
   const recovery = createStorageRecovery({
-    migrate: () =>
-      runStartupMigrations(places.root(), {
-        applicationVersion: ground.metadata.version,
-        migrateAccounts: stores.migrate,
-      }),
+    async migrate() {
+      sound = false;
+      await runStartupMigrations(places.root(), { applicationVersion: version, migrateAccounts: stores.migrate });
+      sound = true;
+    },
     loadAccount: async () => ground.quitRequested() || accounts.account.load(),
     clearCredentialError: () => accounts.account.clearReadError(),
     recovered: () => desktop.listenToPlugins(),
@@ -154,6 +168,11 @@ export function composeStorage(needs: Needs) {
     },
     initialize: recovery.initialize,
     interrupt: stores.stop,
+    percentVerified: stores.percent,
+    /** Nobody works with the stores any more. */
+    close() {
+      if (sound) noteCleanEnd(places.root(), version);
+    },
     domainContext,
     relations,
     maintenance,

@@ -65,6 +65,7 @@ export async function longestBlock(work: () => Promise<unknown>): Promise<number
   look();
   await work();
   running = false;
+  look();
   return longest;
 }
 

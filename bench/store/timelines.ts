@@ -3,7 +3,12 @@ import { createRelationshipQuery } from '../../app/lib/application/artifacts/rel
 import type { RelationshipDetail } from '../../app/lib/contracts/artifacts/relationship-views.js';
 import type { ObservedEvent } from '../../app/lib/contracts/artifacts/relationship-projection.js';
 import { conversation, projectRelationships } from '../../app/lib/domain/artifacts/relationship-projection.js';
+import { timelineExport } from '../../app/lib/domain/artifacts/timeline-export.js';
+import { pieces } from '../../app/lib/host/artifacts/timeline-file.js';
+import { createPace } from '../../app/lib/host/journal/pace.js';
+import * as artifactBindings from '../../app/lib/repositories/artifacts/artifact-store.js';
 import { eventsRepository } from '../../app/lib/repositories/events/events-sqlite.js';
+import { createTimelineDiagnostics } from '../../app/lib/repositories/relations/timeline-diagnostics-sqlite.js';
 import { testBinding } from '../../test/support/store/bindings.js';
 import { relationsRepository, startIngestion } from '../../test/support/store/ingestion.js';
 import { sha256, writeCommit } from '../../test/support/store/journal.js';
@@ -86,6 +91,30 @@ export async function measureTimeline(statePath: string, rounds: number, blocks:
     { name: 'First timeline page', ...first, ratio: 1.5 },
     { name: 'Next timeline page', ...following, ratio: 2 },
   ];
+}
+
+/** Everything that is known of the conversation, as the text of a file. */
+export async function measureExport(statePath: string, blocks: number[]): Promise<Goal> {
+  const id = conversation(testBinding(0)).id;
+  const { readTimelineDiagnostics } = createTimelineDiagnostics(artifactBindings);
+  const read = async () => timelineExport(await readTimelineDiagnostics(statePath, device, id), '', createPace());
+  const times = await measure(
+    3,
+    async () => {
+      for (const piece of pieces(await read())) void piece.length;
+    },
+    () => {
+      const entries = 'SELECT payload FROM timeline_entries WHERE device = ?';
+      const changes = 'SELECT payload FROM event_changes WHERE device = ?';
+      const found = [
+        withStore(statePath, 'relations', (db) => readAll(db, entries, device)),
+        withStore(statePath, 'events', (db) => readAll(db, changes, device)),
+      ];
+      for (const rows of found) void JSON.stringify(rows, null, 2);
+    },
+  );
+  blocks.push(await longestBlock(read));
+  return { name: 'Timeline export', ...times, ratio: 1.5 };
 }
 
 function readAll(db: Database, sql: string, ...values: unknown[]): any[] {

@@ -1,14 +1,14 @@
-import type { TaskResult, Target } from '../store/ledger.js';
+import type { TaskResult, Target } from '../store/records.js';
 
 /** One batch for one conversation. */
-export interface Order {
-  /** Names the run: an agent never starts a second one under it. */
-  batch: string;
+export type Order = {
   target: Target;
-  message: string;
+  /** Names the run: an agent never starts a second one under it. */ batch: string;
+} & (
+  | { message: string; since?: undefined }
   /** An earlier process was handing it over, or had done so, at that time in milliseconds. */
-  since?: number;
-}
+  | { message?: undefined; since: number }
+);
 
 export interface Progress {
   /** The agent surely has it. */
@@ -25,6 +25,12 @@ export type Outcome =
   | { kind: 'unclear'; error: string; details?: Details };
 
 export type Details = Pick<TaskResult, 'exit_code' | 'duration_ms' | 'failure_cause' | 'permission_tools'>;
+
+/** Runs out after so many milliseconds in which the computer was awake: agents sleep with it. */
+export function timeLimit(milliseconds: number): () => boolean {
+  const end = performance.now() + milliseconds;
+  return () => performance.now() > end;
+}
 
 /** A way to the conversations of one kind of agent. */
 export interface Agent {

@@ -2,7 +2,7 @@ import { Failure } from '../../app/lib/contracts/failure.js';
 import type { Now } from '../../app/lib/contracts/time.js';
 import type { Assignment } from '../configuration.js';
 import { runFolder } from '../configuration.js';
-import type { Target } from '../store/ledger.js';
+import type { Target } from '../store/records.js';
 import type { Agent } from './agent.js';
 import { createNativeAgent } from './native.js';
 import { createAskOpenClaw } from './openclaw-gateway.js';

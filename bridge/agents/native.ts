@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import type { DriverAnswer, DriverCommand, DriverInput } from '../../app/lib/contracts/runtime-driver.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import type { Now } from '../../app/lib/contracts/time.js';
-import type { Agent, Details, Order, Outcome, Progress } from './agent.js';
+import { timeLimit, type Agent, type Order, type Outcome, type Progress } from './agent.js';
 
 interface Needs {
   node: string;
@@ -60,39 +60,37 @@ export function createNativeAgent({ node, helper, environment, manifests, timeou
     throw new Failure(unavailable);
   }
 
-  /** What the driver says, however often it has to be asked. */
-  async function patiently(command: 'send' | 'observe', order: Order, until: number): Promise<DriverAnswer> {
+  /** What became of it, however often the driver has to be asked. */
+  async function observe(order: Order, isLate: () => boolean): Promise<DriverAnswer> {
     for (let pause = 1000; ; pause = Math.min(60_000, pause * 2)) {
       try {
-        return await ask(command, order);
+        return await ask('observe', order);
       } catch {
-        if (now() > until) return { status: 'unknown' };
+        if (isLate()) return { status: 'error', error: 'execution_outcome_unknown' };
         await wait(pause);
       }
     }
   }
 
   async function run(order: Order, { begun, waits }: Progress): Promise<Outcome> {
-    const latest = (order.since ?? now()) + timeoutSeconds * 1000;
-    // Sending twice under one reference has the effect of once.
-    let sent = order.since === undefined;
-    let answer = await patiently(sent ? 'send' : 'observe', order, latest);
-    for (;;) {
-      const { status, error = '' } = answer;
-      if (status === 'ok') return { kind: 'done', details: detailsOf(answer) };
-      if (status === 'error')
-        return { kind: 'unclear', error: error || 'execution_outcome_unknown', details: detailsOf(answer) };
-      if (status === 'pending') {
-        begun();
-        waits(error);
-      } else if (sent) return { kind: 'unclear', error: 'execution_outcome_unknown' };
-      if (now() > latest) return { kind: 'unclear', error: 'execution_outcome_unknown' };
-      const again = status === 'unknown';
-      if (again) sent = true;
+    const isLate = timeLimit(timeoutSeconds * 1000 - (now() - (order.since ?? now())));
+    // Whoever fails to send may have sent; only a trace of it tells.
+    let answer = order.since === undefined ? await ask('send', order).catch(() => null) : null;
+    let accepted = answer !== null;
+    answer ??= await observe(order, isLate);
+    while (answer.status === 'pending' && !isLate()) {
+      accepted = true;
+      begun();
+      waits(answer.error ?? '');
       // A driver that answers at once mustn't keep the computer busy.
-      else await wait(500);
-      answer = await patiently(again ? 'send' : 'observe', order, latest);
+      await wait(500);
+      answer = await observe(order, isLate);
     }
+    const { status, error = 'execution_outcome_unknown', failure_cause, permission_tools } = answer;
+    if (status === 'ok') return { kind: 'done' };
+    // Sent again under the same reference, it can't run twice.
+    if (status === 'unknown' && !accepted) return { kind: 'unheard', error: unavailable };
+    return { kind: 'unclear', error, details: { failure_cause, permission_tools } };
   }
 
   async function check(target: Order['target']): Promise<void> {
@@ -102,5 +100,3 @@ export function createNativeAgent({ node, helper, environment, manifests, timeou
 
   return { check, run };
 }
-
-const detailsOf = ({ failure_cause, permission_tools }: DriverAnswer): Details => ({ failure_cause, permission_tools });

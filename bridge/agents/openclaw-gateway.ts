@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { Failure } from '../../app/lib/contracts/failure.js';
-import type { Target } from '../store/ledger.js';
+import type { Target } from '../store/records.js';
 
 /** Asks OpenClaw's command line, and takes no answer but well-formed JSON. */
 export type AskOpenClaw = (args: string[]) => Promise<any>;

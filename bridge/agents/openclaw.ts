@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import type { Now } from '../../app/lib/contracts/time.js';
-import type { Agent, Order, Outcome, Progress } from './agent.js';
+import { timeLimit, type Agent, type Order, type Outcome, type Progress } from './agent.js';
 import { checkConversation, type AskOpenClaw } from './openclaw-gateway.js';
 import { isAlive } from './processes.js';
 
@@ -29,7 +29,7 @@ const patience = 5000;
 
 /** Each run is a process of its own that outlives this one: the next Bridge finds its outcome. */
 export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeconds, now, wait }: Needs): Agent {
-  async function start({ batch, target, message }: Order, folder: string): Promise<void> {
+  async function start({ batch, target, message = '' }: Order, folder: string): Promise<void> {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const params = {
       ...{ sessionId: target.session_id, message, timeout: timeoutSeconds },
@@ -56,11 +56,11 @@ export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeco
     }
     begun();
 
-    const latest = started + (timeoutSeconds + 20) * 1000;
+    const isLate = timeLimit((timeoutSeconds + 20) * 1000 - (now() - started));
     for (let looks = 0; !has('code'); looks++) {
       // It may say its last word between two looks.
       const lost = looks % 20 === 0 && !isAlive(readFileSync(`${folder}/pid`, 'utf8'), batch) && !has('code');
-      if (lost || now() > latest) return { kind: 'unclear', error: 'execution_outcome_unknown' };
+      if (lost || isLate()) return { kind: 'unclear', error: 'execution_outcome_unknown' };
       await wait(250);
     }
     const result = outcome(folder, batch);

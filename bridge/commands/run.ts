@@ -38,14 +38,9 @@ export async function command([mode]: string[], file: string): Promise<void> {
   let receiving = false;
   let open!: (settle: Receiver['settle']) => void;
   const opened = new Promise<Receiver['settle']>((done) => (open = done));
-  const channel = openDesktopChannel({ settle: async (request) => (await opened)(request), closed: leave });
+  openDesktopChannel({ settle: async (request) => (await opened)(request), closed: leave });
   void drainRequested.then(() => receiving || leave());
-  try {
-    await takeLock(file);
-  } catch (error) {
-    channel.close();
-    throw error;
-  }
+  await takeLock(file);
 
   receiving = true;
   const receiver = startReceiver(assignment);
@@ -73,11 +68,8 @@ function startReceiver(assignment: Assignment) {
   outbox.ask();
   deliveries.look();
   const inbox = watchInbox({ file: inboxFile(assignment), ledger, take, timers, now });
-  const settled = async () => {
-    await reconsider(ledger, assignment);
-    deliveries.look();
-  };
-  timers.setInterval(() => void settled(), 10_000);
+  const free = () => reconsider(ledger, assignment).then(deliveries.look);
+  timers.setInterval(() => void free().catch(() => {}), 10_000);
   whenWoken(() => {
     service?.wake();
     deliveries.wake();

@@ -37,7 +37,7 @@ export function createDispatchRoad({ assignment, calls, dispatches, take, timers
     await claim();
     for (let more = true; more;) {
       const { items, hasMore } = await calls.call('receive', `/api/v1/dispatches?runtimes=${runtime_ids.join(',')}`);
-      dispatches.offer(items as Dispatch[]);
+      dispatches.offer((items as Dispatch[]).filter(({ id }) => /^[\w-]{1,128}$/.test(id)));
       more = (await claim()) && hasMore === true;
     }
   }

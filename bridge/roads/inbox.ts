@@ -78,7 +78,7 @@ const read = (file: string, ids: readonly string[]): Incoming[] =>
   });
 
 /** In the form in which the service dispatches the same feedback. */
-function incoming({ github_message, local_binding_id, hidden: _, ...signal }: SignalRecord): Incoming {
+function incoming({ github_message, local_binding_id, ...signal }: SignalRecord): Incoming {
   const payload: Payload = {
     ...signal,
     message: github_message as string,

@@ -73,7 +73,8 @@ test('while the service is away all else goes on, and its refusal is told', asyn
   control.announce({ phase: 'normal' });
   const id = comment('Is it back?');
   await outcome(id).toMatchObject({ action: 'ack' });
-  expect(lines).toContainEqual(expect.objectContaining({ status: 'healthy', module: undefined }));
+  // The end of maintenance, which is nobody's own.
+  expect(lines.filter(({ status, module }) => status === 'healthy' && !module)).toHaveLength(1);
   await expect.poll(receipts).toHaveLength(1);
   control.disconnect();
   await expect

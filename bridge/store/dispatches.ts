@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { Dispatch, DispatchReceipt } from '../../app/lib/contracts/bridge.js';
 import { statement, transaction } from '../../app/lib/repositories/storage/sqlite.js';
-import type { TaskResult } from './ledger.js';
+import type { TaskResult } from './records.js';
 
 export type Dispatches = ReturnType<typeof createDispatches>;
 

@@ -15,15 +15,17 @@ export interface HookEvent {
 export async function runHooks(settings: HookSettings, event: HookEvent, env: NodeJS.ProcessEnv): Promise<string[]> {
   const { hook_event_name: name, tool_name = '' } = event;
   const groups = (settings[name] ?? []).filter(({ matcher = '' }) => new RegExp(matcher).test(tool_name));
-  const results = await Promise.all(
-    groups.flatMap(({ hooks = [] }) => hooks.map((hook) => runHook(hook, event, env))),
-  );
+  const results = await Promise.all(groups.flatMap(({ hooks = [] }) => hooks.map((hook) => runHook(hook, event, env))));
   const refused = results.find(({ code }) => code === 2);
   if (refused && name === 'PreToolUse') throw new Error(refused.errors.trim());
   return results.map(({ output }) => additionIn(output)).filter((addition) => addition !== '');
 }
 
-async function runHook({ command, timeout = 60 }: { command: string; timeout?: number }, event: HookEvent, env: NodeJS.ProcessEnv) {
+async function runHook(
+  { command, timeout = 60 }: { command: string; timeout?: number },
+  event: HookEvent,
+  env: NodeJS.ProcessEnv,
+) {
   const child = spawn('/bin/sh', ['-c', command], { env, timeout: timeout * 1000, killSignal: 'SIGKILL' });
   const heard = { output: '', errors: '' };
   child.stdout.setEncoding('utf8').on('data', (text: string) => (heard.output += text));

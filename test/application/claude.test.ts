@@ -1,39 +1,39 @@
+import { rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { localService } from '../support/account.js';
-import { startApplication } from '../support/application.js';
-import { placeBridge } from '../support/bridge-program.js';
+import { applicationWithAgent } from '../support/agent-application.js';
 import { installClaude } from '../support/claude.js';
-import { placeRuntimePrograms } from '../support/runtime-programs.js';
-import { temporaryFolder } from '../support/temporary.js';
 
-async function begin() {
-  const service = await localService();
-  const home = temporaryFolder();
-  const claude = await installClaude({ home, service: service.address });
-  const application = await startApplication({
-    service,
-    environment: { TAVIRN_AGENT_HOME: home, TAVIRN_AGENT_PATH: `${claude.bin}:/usr/bin:/bin` },
-  });
-  const { applicationFolder } = application.shell.app;
-  await Promise.all([placeBridge(applicationFolder), placeRuntimePrograms(applicationFolder)]);
-  await application.signIn();
-  const ask = (request: object): Promise<any> =>
-    application.tavirn.api('/api/v1/runtimes', { runtime: 'claude-code', ...request });
-  return { service, claude, application, ask };
-}
+const url = 'https://github.com/ann/garden/pull/7';
 
-test('feedback goes on in the conversation that made the work', async () => {
-  const { service, claude, application, ask } = await begin();
-  const installed = await ask({ action: 'install' });
-  console.log(installed);
-  const url = 'https://github.com/ann/garden/pull/7';
-  const conversation = await claude.open();
-  console.log(JSON.stringify(await conversation.say(`Look after ${url}`)));
-  console.log(await ask({ action: 'detect' }), (await application.status()).runtimes);
+test('feedback reaches the conversation that made the work, and its answer closes the delivery', async () => {
+  const { service, agent, application, ask, receipts } = await applicationWithAgent('claude-code', installClaude);
+  const [found] = await ask('scan');
+  expect(found).toMatchObject({ kind: 'cli', installed: false });
+  const { connectionId } = await ask('add', { candidateId: found.id });
+
+  const conversation = await agent.open();
+  const { steps } = await conversation.say(`Look after ${url}`);
+  expect(steps).toMatchObject([{ answer: { status: 'verified' } }]);
+  expect(await ask('list')).toMatchObject([{ connectionId, kind: 'cli', ready: true }]);
+
   await application.tavirn.start();
   service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
-  const delivered = () => claude.transcript(conversation.id)[1];
+  const delivered = () => agent.transcript(conversation.id)[1];
   await expect.poll(delivered, { timeout: 15_000 }).toBeDefined();
-  console.log(JSON.stringify(delivered(), null, 1));
+  expect(delivered()!.message).toContain('Please water the roses.');
   expect(delivered()!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
+  expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
+  const outcomes = () => service.control.seen().filter(({ call }) => call.endsWith('/receipts'))[0];
+  await expect.poll(outcomes, { timeout: 15_000 }).toMatchObject({ data: { items: [{ action: 'ack' }] } });
+});
+
+test('adding it again brings back what got lost, and nothing else changes', async () => {
+  const { agent, ask } = await applicationWithAgent('claude-code', installClaude);
+  const add = async () => ask('add', { candidateId: (await ask('scan'))[0].id });
+  const { connectionId } = await add();
+  expect(await add()).toEqual({ connectionId, existing: true });
+  rmSync(agent.files.settings);
+  expect(await add()).toEqual({ connectionId, existing: true });
+  const conversation = await agent.open();
+  expect(await conversation.say(`Look after ${url}`)).toMatchObject({ steps: [{ answer: { status: 'verified' } }] });
 });

@@ -1,30 +1,10 @@
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Release } from '../../service/agents/openclaw/index.js';
-import { localService } from '../support/account.js';
-import { readStoredProfile, startApplication } from '../support/application.js';
-import { placeBridge } from '../support/bridge-program.js';
-import { startOpenClaw } from '../support/openclaw.js';
-import { temporaryFolder } from '../support/temporary.js';
-
-/** A user who has signed in and connected OpenClaw. */
-async function begin(release?: Release) {
-  const service = await localService();
-  const openclaw = await startOpenClaw({ service: service.address, release });
-  const application = await startApplication({
-    service,
-    // The plugin gets a folder beside it.
-    dataFolder: join(temporaryFolder(), 'data'),
-    environment: { TAVIRN_AGENT_HOME: openclaw.home, TAVIRN_AGENT_PATH: `${openclaw.bin}:/usr/bin:/bin` },
-  });
-  await placeBridge(application.shell.app.applicationFolder);
-  await application.signIn();
-  await application.tavirn.agentIntegration({ action: 'install' });
-  return { service, openclaw, application };
-}
+import { readStoredProfile } from '../support/application.js';
+import { connectedOpenClaw } from '../support/connected-openclaw.js';
 
 test('every chat has the rules that the user saved, also while one of them binds what it made', async () => {
-  const { service, openclaw, application } = await begin();
+  const { service, openclaw, application } = await connectedOpenClaw();
   const { tavirn } = application;
   const { revision, rules } = await tavirn.agentRules();
   await tavirn.agentRules({ action: 'save', revision, rules: { ...rules, browser: 'Always wave.' } });
@@ -48,7 +28,7 @@ test('every chat has the rules that the user saved, also while one of them binds
 });
 
 test('feedback reaches the chat that made the work, and its answer stands where the feedback was written', async () => {
-  const { service, openclaw, application } = await begin();
+  const { service, openclaw, application } = await connectedOpenClaw();
   const url = 'https://github.com/ann/garden/pull/7';
   const chat = await openclaw.open({ name: 'garden' });
   await openclaw.say(chat, `Look after ${url}`);
@@ -70,7 +50,7 @@ test('feedback reaches the chat that made the work, and its answer stands where 
 test.each<Release>(['2026.3.7', '2026.4.23'])(
   'an older OpenClaw, %s, gets as far as the first bind',
   async (release) => {
-    const { openclaw, application } = await begin(release);
+    const { openclaw, application } = await connectedOpenClaw({ release });
     // The oldest can't reload a plugin: it has to start again.
     if (release === '2026.3.7') {
       expect((await application.status()).integration).toMatchObject({ reloadRequired: true });

@@ -1,8 +1,10 @@
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { domainDB, noteCleanEnd } from '../../app/lib/repositories/storage/index.js';
 import { localService } from '../support/account.js';
 import { changeStoredProfile, startApplication } from '../support/application.js';
+import { fillStore } from '../support/store/history.js';
 import { temporaryFolder } from '../support/temporary.js';
 
 /** A data folder with an account in it, and what it takes to start on it again. */
@@ -53,6 +55,21 @@ test('data of a newer version is left alone until the user can retry', async () 
   writeFileSync(schema, known);
   expect(await tavirn.recoverStorage()).toEqual({ ready: true });
   expect(await application.status()).toMatchObject({ connected: true, storageRecovery: null });
+});
+
+test('a store that turns out to be damaged while it is used leads to the recovery', async () => {
+  const start = await signedIn();
+  const [account] = readdirSync(join(start.dataFolder, 'spaces'));
+  const statePath = join(start.dataFolder, 'spaces', account!, 'bridge.json.state');
+  fillStore(statePath, ['one']);
+  domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM conversations'));
+  noteCleanEnd(start.dataFolder, '1.0.0');
+
+  const first = await startApplication(start);
+  expect(await first.ended).toBe(0);
+  expect(first.done.startsAgain).toBe(1);
+  const second = await startApplication(start);
+  expect(await second.status()).toMatchObject({ storageRecovery: { error: 'domain_reference_missing' } });
 });
 
 test('maintenance closes the application to everything but its status, across a restart, until it ends', async () => {

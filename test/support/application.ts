@@ -127,7 +127,12 @@ export async function changeStoredProfile(of: Stored, change: Partial<Profile>):
 }
 
 /** The same in a process of its own, on files that are there already. */
-export async function startApplicationProcess(service: LocalService, dataFolder: string, vaultKey: Buffer) {
+export async function startApplicationProcess(
+  service: LocalService,
+  dataFolder: string,
+  vaultKey: Buffer,
+  environment?: NodeJS.ProcessEnv,
+) {
   const child = fork(join(import.meta.dirname, 'application-process.ts'), { execArgv: ['--import', 'tsx'] });
   const ended = once(child, 'exit');
   const stop = async () => {
@@ -137,7 +142,7 @@ export async function startApplicationProcess(service: LocalService, dataFolder:
   onTestFinished(stop);
   const task: ApplicationTask = {
     folders: { dataFolder, applicationFolder: await applicationFolder() },
-    surroundings: surroundings(service, dataFolder, 'linux', []),
+    surroundings: surroundings(service, dataFolder, 'linux', [], environment),
     vaultKey: vaultKey.toString('hex'),
   };
   child.send(task);

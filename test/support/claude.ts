@@ -23,8 +23,8 @@ export async function installClaude({ home = temporaryFolder(), service = 'http:
   const claude = await createClaude({ home, program: file, service });
   return {
     ...claude,
-    async open(folder?: string) {
-      const conversation = await claude.open(folder);
+    async open(options?: { desktop?: boolean }) {
+      const conversation = await claude.open(options);
       onTestFinished(conversation.close);
       return conversation;
     },

@@ -103,15 +103,16 @@ export function deliveringAccount(changes: Partial<BridgeConfiguration> = {}) {
     },
 
     /** A pull request that a conversation of its own made. */
-    bind(number: number, object = artifactIdentity('github', 'pull_request', number)): ArtifactBinding {
+    bind(number: number, { work_context, object }: Partial<Pick<ArtifactBinding, 'work_context' | 'object'>> = {}) {
+      const identity = object ?? artifactIdentity('github', 'pull_request', number);
       const id = hex(number);
       const claims = {
         ...{ v: 1, purpose: 'artifact-binding', service: configuration.origin_service, space: configuration.space_id },
-        ...{ device: configuration.device_id, object: object.externalId, binding_id: id },
+        ...{ device: configuration.device_id, object: identity.externalId, binding_id: id },
       };
       const binding: ArtifactBinding = {
-        object: { ...object, title: `Plan ${number}`, url: `https://github.com/acme/app/pull/${number}` },
-        ...{ device_id: configuration.device_id, session_id: `session-${number}`, agent_id: 'main' },
+        object: { ...identity, title: `Plan ${number}`, url: `https://github.com/acme/app/pull/${number}` },
+        ...{ device_id: configuration.device_id, session_id: `session-${number}`, agent_id: 'main', work_context },
         origin: { binding_version: 1, id, status: 'verified', proof: signDevice(claims, privateKey) },
       };
       saveArtifactBinding(statePath, binding);
@@ -202,7 +203,7 @@ export async function servedAccount(service: LocalService, changes: Partial<Brid
     async bindAt(number: number): Promise<ArtifactBinding & { url: string }> {
       const url = `https://github.com/acme/app/pull/${number}`;
       const { object } = await call('artifact-bindings/resolve', { url, purpose: 'bind' });
-      const binding = account.bind(number, object);
+      const binding = account.bind(number, { object });
       await call('artifact-bindings/bind', bindingRequest(binding));
       return { ...binding, url };
     },

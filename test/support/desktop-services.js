@@ -97,6 +97,11 @@ const commands = {
       'SettingChanged',
       new GLib.Variant('(ssv)', ['org.freedesktop.appearance', 'color-scheme', new GLib.Variant('u', dark ? 1 : 2)]),
     ),
+  lockKeyring() {
+    const [name, path] = ['org.freedesktop.secrets', '/org/freedesktop/secrets'];
+    const all = new GLib.Variant('(ao)', [[`${path}/collection/login`]]);
+    call(name, path, 'org.freedesktop.Secret.Service', 'Lock', all);
+  },
   sleep: (going) => power.emit_signal('PrepareForSleep', new GLib.Variant('(b)', [going])),
 };
 

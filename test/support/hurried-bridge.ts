@@ -1,5 +1,5 @@
-import { symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { build } from 'esbuild';
 import { executable } from './executables.js';
 import { temporaryFolder } from './temporary.js';
@@ -20,6 +20,9 @@ async function buildProgram(): Promise<Uint8Array> {
 export async function hurriedBridge(): Promise<string> {
   const folder = temporaryFolder();
   symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'));
-  writeFileSync(join(folder, 'bridge.mjs'), await (program ??= buildProgram()));
-  return executable(join(folder, 'bridge'), `exec '${process.execPath}' --inspect-port=0 '${folder}/bridge.mjs' "$@"`);
+  symlinkSync(join(root, 'package.json'), join(folder, 'package.json'));
+  const file = join(folder, 'dist/receiver.js');
+  mkdirSync(dirname(file));
+  writeFileSync(file, await (program ??= buildProgram()));
+  return executable(join(folder, 'bridge'), `exec '${process.execPath}' --inspect-port=0 '${file}' "$@"`);
 }

@@ -14,6 +14,14 @@ export function descendants(of: number): { id: number; command: string }[] {
   return found.slice(1).map((id) => ({ id, command: read(`/proc/${id}/cmdline`).replaceAll('\0', ' ').trim() }));
 }
 
+/** The living processes that have this in their environment, such as "NAME=value", whoever started them. */
+export function startedWith(setting: string): { id: number; command: string }[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name) && read(`/proc/${name}/environ`).split('\0').includes(setting))
+    .map((name) => ({ id: Number(name), command: read(`/proc/${name}/cmdline`).replaceAll('\0', ' ').trim() }))
+    .filter(({ id }) => isRunning(id));
+}
+
 /** False also for one that has ended and that nobody has collected. */
 export const isRunning = (id: number) => /\) [^Z]/.test(read(`/proc/${id}/stat`));
 

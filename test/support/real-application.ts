@@ -35,16 +35,35 @@ function surroundings({ environment, folder, service }: Place): NodeJS.ProcessEn
   };
 }
 
+/** Gives the next address that a browser was to open, one at each call. */
+function addresses(place: Place, read: number, id: number) {
+  return async (): Promise<string> => {
+    const find = () =>
+      /^Open this address in a browser: (.+)\n/m.exec(readFileSync(outputFile(place), 'utf8').slice(read));
+    const settled = () => find() !== null || !isRunning(id);
+    await expect.poll(settled, { timeout: 30_000, message: 'an address for the browser' }).toBe(true);
+    const found = find();
+    if (!found) throw new Error('The application has ended.');
+    read += found.index + found[0].length;
+    return found[1]!;
+  };
+}
+
 /** Starts the built application as a user does, without a look into its window. */
 export function startProgram(place: Place) {
   const output = openSync(outputFile(place), 'a');
+  const read = fstatSync(output).size;
   const child = spawn(process.execPath, [...(place.options ?? []), program], {
     cwd: root,
     env: surroundings(place),
     stdio: ['ignore', output, output],
   });
   closeSync(output);
-  return { id: child.pid!, ended: once(child, 'exit').then(([code]) => code as number | null) };
+  return {
+    id: child.pid!,
+    ended: once(child, 'exit').then(([code]) => code as number | null),
+    openedAddress: addresses(place, read, child.pid!),
+  };
 }
 
 /** The built application in its real window. If the test fails, a picture and the log stay in `test-results`. */
@@ -61,7 +80,7 @@ export async function openApplication(place: Place) {
   });
 
   const output = openSync(outputFile(place), 'a');
-  let read = fstatSync(output).size;
+  const read = fstatSync(output).size;
   const command = [process.execPath, ...(place.options ?? []), program];
   const window = await driveWindow(command, surroundings(place), output).finally(() => closeSync(output));
   opened.window = window;
@@ -76,17 +95,7 @@ export async function openApplication(place: Place) {
   const ask = (request: RequestName, ...values: unknown[]) =>
     window.run('return tavirn[arguments[0]](...arguments[1])', request, values);
 
-  /** The next address that a browser was to open. */
-  async function openedAddress(): Promise<string> {
-    const find = () =>
-      /^Open this address in a browser: (.+)\n/m.exec(readFileSync(outputFile(place), 'utf8').slice(read));
-    const settled = () => find() !== null || !isRunning(id);
-    await expect.poll(settled, { timeout: 30_000, message: 'an address for the browser' }).toBe(true);
-    const found = find();
-    if (!found) throw new Error('The application has ended.');
-    read += found.index + found[0].length;
-    return found[1]!;
-  }
+  const openedAddress = addresses(place, read, id);
 
   return {
     /** Of the main process. */

@@ -2,13 +2,14 @@ import { cpSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import esbuild from 'esbuild';
 import { buildRuntimePrograms } from '../../scripts/runtime-programs.mjs';
 
 let built: Promise<string> | undefined;
 
 async function buildOnce(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'tavirn-programs-'));
-  await buildRuntimePrograms(folder);
+  await buildRuntimePrograms(esbuild, folder);
   return folder;
 }
 

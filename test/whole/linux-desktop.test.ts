@@ -25,7 +25,15 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
   beforeAll(async () => {
     session = await startDesktop();
     const bridgeScript = await buildBridgeScript();
-    options = { width: 1140, height: 780, minWidth: 760, minHeight: 560, title: 'Tavirn', bridgeScript };
+    options = {
+      width: 1140,
+      height: 780,
+      minWidth: 760,
+      minHeight: 560,
+      title: 'Tavirn',
+      theme: 'system',
+      bridgeScript,
+    };
   });
   afterAll(() => session.stop());
 

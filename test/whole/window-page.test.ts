@@ -71,6 +71,157 @@ test.for(['light', 'dark'] as const)('no section of the settings breaks a rule i
   await page.close();
 });
 
+/** What the pages show once somebody has used them. */
+const uses: [name: string, state: WindowStateName, use: (page: Page) => Promise<unknown>][] = [
+  [
+    'an event',
+    'home',
+    async (page) => {
+      await page.getByRole('button', { name: 'Event history' }).click();
+      await page.locator('[data-row]').nth(2).click();
+      await page.getByText('Confirm delivery').waitFor();
+    },
+  ],
+  [
+    'the event history',
+    'home',
+    async (page) => {
+      await page.getByRole('button', { name: 'Event history' }).click();
+      await page.locator('[data-row]').first().waitFor();
+    },
+  ],
+  [
+    'a timeline with its processing',
+    'home',
+    async (page) => {
+      await page.getByRole('button', { name: 'Relationships' }).click();
+      await page.locator('[data-row]').first().click();
+      await page.getByRole('checkbox').click();
+      await page.getByText('Conversation processing status').first().waitFor();
+    },
+  ],
+  [
+    'the agents',
+    'openclaw',
+    async (page) => {
+      await page.getByRole('button', { name: 'Agents', exact: true }).click();
+      await page.locator('[data-integration]').first().waitFor();
+    },
+  ],
+  [
+    'a plugin in trouble',
+    'openclaw-repair',
+    async (page) => {
+      await page.getByRole('button', { name: 'Agents', exact: true }).click();
+      await page.locator('[data-integration=openclaw]').click();
+      await page.getByRole('button', { name: 'Plugin diagnostics' }).click();
+      await page.getByText('Rules Provided').waitFor();
+    },
+  ],
+  [
+    'the rules',
+    'openclaw',
+    async (page) => {
+      await page.getByRole('button', { name: 'Agents', exact: true }).click();
+      await page.locator('[data-integration=openclaw]').click();
+      await page.getByRole('button', { name: 'View rules' }).click();
+      await page.locator('textarea').waitFor();
+    },
+  ],
+  [
+    'a new connection',
+    'home',
+    async (page) => {
+      await page.getByRole('button', { name: 'Agents', exact: true }).click();
+      await page.locator('[data-integration=codex]').click();
+      await page.getByRole('button', { name: 'Add connection' }).click();
+      await page.getByRole('radio').first().waitFor();
+    },
+  ],
+  [
+    'the check of a connection',
+    'home',
+    async (page) => {
+      await page.getByRole('button', { name: 'Agents', exact: true }).click();
+      await page.locator('[data-integration=codex]').click();
+      await page.locator('[data-row]').nth(1).click();
+      await page.getByText('Copy prompt').waitFor();
+    },
+  ],
+  [
+    'the plugin updates',
+    'plugin-updates',
+    async (page) => {
+      await page.getByRole('button', { name: 'Plugin Update' }).click();
+      await page.getByText('Update all (2)').waitFor();
+    },
+  ],
+];
+
+test.concurrent.for(uses)('%s breaks no rule, in either theme', async ([, state, use], { expect }) => {
+  for (const theme of ['light', 'dark'] as const) {
+    const { page, problems } = await built.open(`state=${state}&theme=${theme}&locale=en`, {
+      reducedMotion: 'reduce',
+      viewport: { width: 760, height: 560 },
+    });
+    await use(page);
+    const violations = await brokenRules(page);
+    const isWide = await page.evaluate(() => document.documentElement.scrollWidth > window.innerWidth);
+    expect({ theme, violations, problems, isWide }).toEqual({ theme, violations: [], problems: [], isWide: false });
+    await page.close();
+  }
+});
+
+test('nothing moves under the reader of a timeline while feedback arrives', async () => {
+  const { page } = await built.open('state=home&locale=en');
+  await page.getByRole('button', { name: 'Relationships' }).click();
+  await page.locator('[data-row]').first().click();
+  const more = page.getByRole('button', { name: 'Load more records' });
+  await more.click();
+  await expect.poll(() => page.locator('[data-place]').count()).toBe(60);
+  await more.click();
+  await expect.poll(() => page.locator('[data-place]').count()).toBe(72);
+  const row = page.locator('[data-place=feedback-40]');
+  await row.scrollIntoViewIfNeeded();
+  const place = async () => Math.round((await row.boundingBox())!.y);
+  const before = await place();
+  const slowest = await page.evaluate(async () => {
+    const { scripted } = window as any;
+    let [last, longest] = [performance.now(), 0];
+    for (let count = 0; count < 100; count += 1) {
+      scripted.relationships.grow();
+      scripted.publish('relationships.changed');
+      await new Promise(requestAnimationFrame);
+      longest = Math.max(longest, performance.now() - last);
+      last = performance.now();
+    }
+    return longest;
+  });
+  await expect.poll(() => page.locator('[data-place]').count()).toBe(172);
+  expect(Math.abs((await place()) - before)).toBeLessThanOrEqual(1);
+  // A guard against a page that renders everything anew; the exact number belongs to the bench.
+  expect(slowest).toBeLessThan(1000);
+  await page.close();
+});
+
+test('the keyboard leads to an added connection, and back to where it was', async () => {
+  const { page } = await built.open('state=home&locale=en');
+  const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim());
+  await page.getByRole('button', { name: 'Agents', exact: true }).press('Enter');
+  await page.locator('[data-integration=codex]').press('Enter');
+  await page.getByRole('button', { name: 'Add connection' }).press('Enter');
+  await page.getByRole('radio').first().waitFor();
+  for (const next of ['Add connection', 'Manage this connection']) {
+    await page.keyboard.press('Enter');
+    await expect.poll(focused).toBe(next);
+  }
+  await page.keyboard.press('Enter');
+  await page.getByText('Copy prompt').waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0);
+  await page.close();
+});
+
 test('the sidebar closes and opens by keyboard, and is out of reach while it is closed', async () => {
   const { page } = await built.open('state=home');
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'));

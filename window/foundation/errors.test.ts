@@ -10,7 +10,9 @@ test.each<[what: string, error: unknown, text: string, context?: ErrorContext]>(
   ['nothing at all', undefined, '操作未完成，请重试。'],
   ['a failed request', remote('api_key_invalid'), '登录已失效，请重新登录 Tavirn。'],
   ['a code with a detail', remote('api_key_invalid: 401'), 'api_key_invalid: 401'],
-  ['a code that nobody explained', 'invalid_service_response', 'invalid_service_response'],
+  ['a code that nobody explained', 'invalid_presentation', 'invalid_presentation'],
+  ['no network', remote('fetch failed'), '无法连接服务。请检查网络、防火墙和代理设置。'],
+  ['a broken service', remote('server_http_502'), '服务返回了错误（HTTP 502）。请稍后重试。'],
   [
     'a full disk',
     remote("ENOSPC: no space left on device, open '/home/mara/preferences.json'"),

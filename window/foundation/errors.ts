@@ -47,8 +47,10 @@ function inContext(code: string, context?: ErrorContext): string | undefined {
   }
 }
 
-/** Codes that end in the number that Feishu gave. */
+/** Codes that end in the number that a service or Feishu gave. */
 function numbered(code: string): string | undefined {
+  const [, status] = /^server_http_(\d{3})$/.exec(code) ?? [];
+  if (status) return fillPlaceholders('服务返回了错误（HTTP {p0}）。请稍后重试。', [status]);
   const [, family, number = ''] = /^feishu_(message_permission|app_verification|api)_(\d+)$/.exec(code) ?? [];
   if (!family || (family === 'api' && errorMessages.has(code))) return undefined;
   return fillPlaceholders(numberedTexts[family as keyof typeof numberedTexts], [number]);

@@ -28,7 +28,7 @@ export async function readConfig(file: string): Promise<RuntimeConnectionConfig>
 export const sessionFile = ({ root }: Pick<RuntimeConnectionConfig, 'root'>, conversation: string): string =>
   join(root, 'sessions', `${digest(conversation)}.json`);
 
-const toolFields: Record<Tool, readonly string[]> = {
+export const toolFields: Record<Tool, readonly string[]> = {
   origin: ['action', 'url', 'binding_id', 'title', 'path_prefix', 'request_id'],
   reply: [
     ...['action', 'batch_id', 'operation_key', 'operation_id', 'kind', 'parent_id', 'native_id'],

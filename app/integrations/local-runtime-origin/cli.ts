@@ -1,5 +1,6 @@
-import { readConfig } from './binding.js';
-import { runHook } from './hook-run.js';
+import type { RuntimeConnectionConfig, SessionRecord } from '../../lib/contracts/runtimes/installation.js';
+import { readConfig, readPrivate, sessionFile } from './binding.js';
+import { runHook, type HookEvent } from './hook-run.js';
 import { handleHook } from './hooks.js';
 import { serveTools } from './tool-server.js';
 
@@ -7,5 +8,20 @@ const [command, option, configFile] = process.argv.slice(2);
 if (option !== '--config' || !configFile) process.exitCode = 64;
 else if (command === 'mcp') serveTools(configFile);
 else if (command === 'hook') {
-  void runHook(async (event) => handleHook({ config: await readConfig(configFile), event, host: 'cli' }));
+  void runHook(async (event) => {
+    const config = await readConfig(configFile);
+    return handleHook({ config, event, host: await hostOf(config, event) });
+  });
+}
+
+/** A conversation keeps the host on which it was first seen, also when it is opened elsewhere: it is bound as that. */
+async function hostOf(config: RuntimeConnectionConfig, { session_id: id }: HookEvent): Promise<string> {
+  if (config.runtime !== 'codex') return 'cli';
+  const known = await readPrivate<SessionRecord>(sessionFile(config, String(id))).catch(() => null);
+  // Before its first turn the app server may still be loading it.
+  const settled = known?.installationId === config.installationId && known.busy !== undefined;
+  if (settled) return known.context.host;
+  // It reads a library that nobody else needs.
+  const { observeThread } = await import('./codex-observer.js');
+  return observeThread(config.codexSocket ?? '', String(id));
 }

@@ -14,8 +14,7 @@ export function referenceIn(prompt: unknown): string | undefined {
   return hexID.test(reference) ? reference : undefined;
 }
 
-export const executionFile = (root: string, reference: string): string =>
-  join(root, 'executions', `${reference}.json`);
+export const executionFile = (root: string, reference: string): string => join(root, 'executions', `${reference}.json`);
 
 /** What has ended stays as it is. */
 export const changeExecution = (root: string, reference: string, change: Partial<ExecutionRecord>) =>

@@ -30,7 +30,10 @@ function readProcess(id: number): Process | undefined {
 }
 
 /** From its state on: the name before that may hold anything, brackets too. */
-const statusOf = (id: number) => readFileSync(`/proc/${id}/stat`, 'utf8').replace(/^.*\) /s, '').split(' ');
+const statusOf = (id: number) =>
+  readFileSync(`/proc/${id}/stat`, 'utf8')
+    .replace(/^.*\) /s, '')
+    .split(' ');
 
 function processList(): (id: number) => Process | undefined {
   const output = execFileSync('/bin/ps', ['-A', '-ww', '-o', 'pid=,ppid=,command='], {

@@ -70,5 +70,6 @@ function parsed(line: string): Message | undefined {
   }
 }
 
-/** The texts of the system's own errors name files. */
-const codeFor = (error: unknown) => (error instanceof Failure ? codeOf(error) : 'tavirn_desktop_unavailable');
+/** The texts of the system's own errors name files. Ours are known by name: each built file has a class of its own. */
+const codeFor = (error: unknown) =>
+  error instanceof Error && error.name === 'Failure' ? codeOf(error) : 'tavirn_desktop_unavailable';

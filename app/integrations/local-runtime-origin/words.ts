@@ -58,7 +58,9 @@ export const tools = toolSources.map(({ name, tool, description, required, field
     required,
     properties: {
       action: { type: 'string', enum: toolActions[tool] },
-      ...Object.fromEntries(Object.entries(fields).map(([field, about]) => [field, { type: 'string', description: about }])),
+      ...Object.fromEntries(
+        Object.entries(fields).map(([field, about]) => [field, { type: 'string', description: about }]),
+      ),
     },
   },
 }));

@@ -35,6 +35,8 @@ test.each([
   [404, '{"error":"not_found"}', { message: 'not_found', status: 404 }],
   [409, '{"data":{"error":"inner"},"error":"outer"}', { message: 'inner', status: 409 }],
   [400, '{"error":true,"statusMessage":"bad_input"}', { message: 'bad_input', status: 400 }],
+  [400, '{"error":"bad_input: Bearer kkkk"}', { message: 'bad_input', status: 400 }],
+  [400, '{"error":"No such key: kkkk"}', { message: 'server_http_400', status: 400 }],
   [500, '{}', { message: 'server_http_500', status: 500 }],
   [500, 'null', { message: 'server_http_500', status: 500 }],
   [

@@ -58,7 +58,7 @@ function serviceFailure(status: number, answer: any): Failure {
   const codes: unknown[] = [answer?.data?.error, answer?.error, answer?.statusMessage];
   const given = codes.find((code): code is string => typeof code === 'string' && code !== '');
   // Whatever else a service writes could quote the key, and nobody could read it in their language.
-  const code = given && /^[a-z][a-z0-9_]{1,100}(:|$)/.test(given) ? given : `server_http_${status}`;
+  const code = /^[a-z][a-z0-9_]{1,100}(?=:|$)/.exec(given ?? '')?.[0] ?? `server_http_${status}`;
   const maintenance = status === 503 && code === 'service_maintenance';
   return new Failure(code, { status, ...(maintenance ? { serviceStatus: answer.serviceStatus } : {}) });
 }

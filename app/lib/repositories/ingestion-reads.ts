@@ -1,29 +1,67 @@
+import type { Database } from 'better-sqlite3';
 import type { Metadata } from '../data-contracts/index.js';
 import type { Checkpoint } from './checkpoints-sqlite.js';
-import { domainDB, domainFile, meta, openDomainFile, statement } from './storage/index.js';
+import { domainDB, meta, statement } from './storage/index.js';
 
 /*
  * Reads that walk through everything once, in portions small enough for the event loop.
  * The plus keeps SQLite from going by device, which would take it through all rows for each portion.
  */
 
-interface Row {
-  row: number;
+function portionEnd(db: Database, table: string, after: number, limit: number): number | null {
+  const end = `SELECT max(rowid) AS row FROM (SELECT rowid FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ?)`;
+  return statement<number[], { row: number | null }>(db, end).get(after, limit)!.row;
 }
 
-/** Checkpoints after that row, in the order in which they were first written. */
-export function checkpointPortion(statePath: string, device: string, after: number, limit: number) {
-  const next = `SELECT rowid AS row, id, fingerprint, status FROM source_progress
-    WHERE rowid > ? AND +device = ? ORDER BY rowid LIMIT ?`;
-  return domainDB(statePath, 'events', (db) =>
-    statement<unknown[], Checkpoint & Row>(db, next).all(after, device, limit),
+/** The checkpoints among those rows that aren't simply "ok". Null after the last portion. */
+export function oddCheckpointPortion(
+  statePath: string,
+  device: string,
+  after: number,
+  limit: number,
+): { found: Checkpoint[]; last: number } | null {
+  return domainDB(statePath, 'events', (db) => {
+    const last = portionEnd(db, 'source_progress', after, limit);
+    if (last === null) return null;
+    const odd = `SELECT id, fingerprint, status FROM source_progress
+      WHERE rowid > ? AND rowid <= ? AND +device = ? AND status <> 'ok'`;
+    return { found: statement<unknown[], Checkpoint>(db, odd).all(after, last, device), last };
+  });
+}
+
+/** The stored checkpoints of these sources. */
+export function checkpointsOf(statePath: string, device: string, sources: readonly string[]): Map<string, Checkpoint> {
+  const chosen = `SELECT id, fingerprint, status FROM source_progress
+    WHERE device = ? AND id IN (SELECT value FROM json_each(?))`;
+  const rows = domainDB(statePath, 'events', (db) =>
+    statement<string[], Checkpoint>(db, chosen).all(device, JSON.stringify(sources)),
   );
+  return new Map(rows.map((checkpoint) => [checkpoint.id, checkpoint]));
 }
 
 /** Forgets sources whose files are gone. */
 export function dropCheckpoints(statePath: string, device: string, sources: readonly string[]): void {
   const drop = 'DELETE FROM source_progress WHERE device = ? AND id IN (SELECT value FROM json_each(?))';
   domainDB(statePath, 'events', (db) => statement(db, drop).run(device, JSON.stringify(sources)));
+}
+
+/** The rows of these events: a short way to remember them while the process runs. */
+export function eventNumbers(statePath: string, device: string, events: readonly string[]): Map<string, number> {
+  const chosen = `SELECT id, rowid AS number FROM events
+    WHERE device = ? AND id IN (SELECT value FROM json_each(?))`;
+  const rows = domainDB(statePath, 'events', (db) =>
+    statement<string[], { id: string; number: number }>(db, chosen).all(device, JSON.stringify(events)),
+  );
+  return new Map(rows.map(({ id, number }) => [id, number]));
+}
+
+export function eventsNumbered(statePath: string, numbers: readonly number[]): string[] {
+  if (numbers.length === 0) return [];
+  const chosen = 'SELECT id FROM events WHERE rowid IN (SELECT value FROM json_each(?))';
+  const rows = domainDB(statePath, 'events', (db) =>
+    statement<string[], { id: string }>(db, chosen).all(JSON.stringify(numbers)),
+  );
+  return rows.map(({ id }) => id);
 }
 
 export interface FormerBatch {
@@ -40,9 +78,7 @@ export function formerBatchPortion(
   limit: number,
 ): { found: FormerBatch[]; last: number } | null {
   return domainDB(statePath, 'events', (db) => {
-    const end = `SELECT max(rowid) AS row FROM
-      (SELECT rowid FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ?)`;
-    const last = statement<number[], { row: number | null }>(db, end).get(after, limit)!.row;
+    const last = portionEnd(db, table, after, limit);
     if (last === null) return null;
     const former = `SELECT DISTINCT event_id AS event, json_extract(target.value, '$.batch_id') AS batch
       FROM ${table} AS observation, json_each(observation.payload, '$.event.targets') AS target
@@ -59,16 +95,3 @@ export function formerBatchPortion(
 /** What the last saved projection said of the whole history. */
 export const relationsState = (statePath: string, device: string): Metadata =>
   domainDB(statePath, 'relations', (db) => meta(db, device));
-
-/**
- * Keeps the files open through many entries into the storage: whoever closes the last connection
- * has to flush the file. The connections only wait; they never hold a lock.
- */
-export function keepStoresOpen(statePath: string): () => void {
-  const open = (['events', 'relations'] as const).map((domain) => {
-    const db = openDomainFile(domainFile(statePath, domain));
-    statement(db, 'SELECT 1 FROM metadata LIMIT 1').get();
-    return db;
-  });
-  return () => open.forEach((db) => db.close());
-}

@@ -57,14 +57,15 @@ export function createLinuxWindow(deps: LinuxWindowDeps) {
   async function answer({ number, text }: HelperEvent): Promise<void> {
     const sender = frame;
     let reply: string;
-    let request: { number: number; channel: string; args: unknown[] } | undefined;
+    let asked = 0;
     try {
       // Any script of the page may have written it.
-      request = decode(text as string) as typeof request & object;
+      const request = decode(text as string) as { number: unknown; channel: string; args: unknown[] };
+      asked = Number(request.number);
       const value = await deps.answer(request.channel, sender, request.args);
-      reply = encode({ number: request.number, value } satisfies Down);
+      reply = encode({ number: asked, value } satisfies Down);
     } catch (error) {
-      reply = encode({ number: request?.number ?? 0, failure: codeOf(error) } satisfies Down);
+      reply = encode({ number: asked, failure: codeOf(error) } satisfies Down);
     }
     if (sender === frame) tell('answer', { number: number as number, text: reply });
   }

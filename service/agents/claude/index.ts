@@ -1,12 +1,14 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
+import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { chmod, mkdir, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { atomicJSON } from '../../../app/lib/host/files.js';
+import { readTranscript, type Host } from '../conversation.js';
+import { readJSON } from '../openclaw/state.js';
 import { obligingAgent, type Scenario } from '../script.js';
-import { files, readTranscript, transcriptFile, type Host, type Turn } from './conversation.js';
+import { openTerminal } from '../terminal.js';
+import { files } from './conversation.js';
 
 interface Options {
   /** The home folder of the agents. What is there already stays. */
@@ -24,9 +26,9 @@ export async function createClaude({ home, program, service }: Options) {
   const setScript = (script: Scenario[]) => atomicJSON(places.host, { service, script } satisfies Host);
 
   await mkdir(dirname(launcher), { recursive: true });
-  await writeFile(launcher, `#!/bin/sh\nexec '${process.execPath}' '${program}' "$@"\n`);
+  await writeFile(launcher, `#!/bin/sh\nHOME='${home}' exec '${process.execPath}' '${program}' "$@"\n`);
   await chmod(launcher, 0o755);
-  await setScript(obligingAgent);
+  await setScript(readJSON<Host>(places.host)?.script ?? obligingAgent);
   // Its user lets it post on the platforms.
   if (!existsSync(places.settings)) await atomicJSON(places.settings, { permissions: { allow: ['Bash'] } });
 
@@ -36,36 +38,17 @@ export async function createClaude({ home, program, service }: Options) {
     bin: dirname(launcher),
     files: places,
     setScript,
-    /** A conversation in a terminal of its own, in that folder. */
-    async open(folder = home) {
-      const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('TAVIRN_'));
-      const child = spawn(launcher, [], {
-        ...{ cwd: folder, env: { ...Object.fromEntries(inherited), HOME: home }, stdio: ['pipe', 'pipe', 'inherit'] },
-      });
-      const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
-      const next = async () => JSON.parse((await lines.next()).value as string);
-      const { id } = (await next()) as { id: string };
-      return {
-        id,
-        pid: child.pid!,
-        /** Resolves when the agent is done, with what it did. */
-        say(message: string): Promise<Turn> {
-          child.stdin.write(`${message}\n`);
-          return next();
-        },
-        async close(): Promise<void> {
-          if (child.exitCode !== null || child.signalCode !== null) return;
-          const ended = once(child, 'exit');
-          child.stdin.end();
-          await ended;
-        },
-      };
-    },
-    transcript(id: string): Turn[] {
-      const file = transcriptFile(home, id);
-      return file ? readTranscript(file) : [];
-    },
+    /** A conversation in a terminal of its own, or in the desktop application. */
+    open: ({ desktop = false } = {}) => openTerminal(launcher, { cwd: home, env: desktop ? desktopVariables() : {} }),
+    transcript: (id: string) => readTranscript(places.projects, id) ?? [],
   };
 }
+
+/** What the desktop application starts its conversations with. */
+const desktopVariables = () => ({
+  CLAUDE_CODE_ENTRYPOINT: 'claude-desktop',
+  // A short path: the system cuts longer ones.
+  CLAUDE_CODE_MESSAGING_SOCKET: join(tmpdir(), `claude-${randomBytes(8).toString('hex')}`),
+});
 
 export type Claude = Awaited<ReturnType<typeof createClaude>>;

@@ -1,7 +1,9 @@
 import { homedir } from 'node:os';
+import { createServer } from 'node:net';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
+import { createSerialQueue } from '../../../app/lib/domain/serial-queue.js';
 import { openConversation } from './conversation.js';
 
 const { values } = parseArgs({
@@ -30,12 +32,24 @@ async function answerOnce() {
   console.log(JSON.stringify({ ...result, result: JSON.stringify(turn.steps) }));
 }
 
-/** A message a line, until there are no more. */
+/** A message a line, until there are no more. In the desktop application, others may send some as well. */
 async function converse() {
+  const turns = createSerialQueue();
+  const inbox = process.env.CLAUDE_CODE_MESSAGING_SOCKET;
   const conversation = await openConversation({ home: homedir(), resume });
+  const server = createServer((socket) => {
+    createInterface({ input: socket.on('error', () => {}) }).on('line', (line) => {
+      const { session, text: message } = JSON.parse(line) as { session: string; text: string };
+      const accepted = session === conversation.id;
+      if (accepted) void turns.add(() => conversation.say(message));
+      socket.end(`${JSON.stringify({ accepted })}\n`);
+    });
+  });
+  if (inbox) await new Promise<void>((listening) => server.listen(inbox, listening));
   console.log(JSON.stringify({ id: conversation.id }));
   for await (const line of createInterface({ input: process.stdin })) {
-    console.log(JSON.stringify(await conversation.say(line)));
+    console.log(JSON.stringify(await turns.add(() => conversation.say(line))));
   }
+  server.close();
   await conversation.end();
 }

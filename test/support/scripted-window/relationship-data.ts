@@ -50,11 +50,15 @@ function entry(id: string, kind: Entry['kind'], artifact: number, at: number, mo
   };
 }
 
-/** Feedback with what became of it, the newest one still under way. */
-function feedback(index: number, count: number): Entry[] {
-  const at = now - (count - index) * 47 * minute;
-  const [id, event] = [`feedback-${index}`, index === count - 1 ? 'e1' : `event-${index}`];
-  const status = index === count - 1 ? 'running' : index % 7 === 5 ? 'uncertain' : 'done';
+const apart = 47 * minute;
+
+/** Feedback with what became of it. That of the first event in the history is still under way. */
+function feedback(index: number, first: number): Entry[] {
+  const at = now - (first - index) * apart;
+  const id = `feedback-${index}`;
+  const isNewest = index === first - 1;
+  const event = isNewest ? 'e1' : `event-${index}`;
+  const status = isNewest ? 'running' : index % 7 === 5 ? 'uncertain' : 'done';
   const text = comments[index % comments.length]!;
   return [
     entry(id, 'feedback', index % 2, at, { title: index % 2 ? '新评论' : 'PR 新行评论', text, event_id: event }),
@@ -64,12 +68,14 @@ function feedback(index: number, count: number): Entry[] {
   ];
 }
 
-function timeline(count: number): Entry[] {
-  const begun = now - (count + 2) * 47 * minute;
+/** `count` pieces of feedback, of which the `first` came until now. */
+function timeline(first: number, count: number): Entry[] {
   const bound = artifacts.map((_, index) =>
-    entry(`bound-${index}`, 'association', index, begun + index * 26 * minute, { title: '登记产物关联' }),
+    entry(`bound-${index}`, 'association', index, now - (first + 2) * apart + index * 26 * minute, {
+      title: '登记产物关联',
+    }),
   );
-  return [...bound, ...Array.from({ length: count }, (_, index) => feedback(index, count)).flat()].sort(timelineOrder);
+  return [...bound, ...Array.from({ length: count }, (_, index) => feedback(index, first)).flat()].sort(timelineOrder);
 }
 
 /** The relationships of the scripted account. `grow` records more feedback, as if it had just arrived. */
@@ -94,14 +100,14 @@ export function scriptedRelationships(feedbackCount = 70) {
       case 'detail': {
         const conversation = conversations.find(({ id }) => id === input.conversation_id);
         if (!conversation) throw new Error('relationship_not_found');
-        const nodes = relationshipTimeline(timeline(count));
+        const nodes = relationshipTimeline(timeline(feedbackCount, count));
         const cut = cutPage(nodes, activityNodes(nodes), {
           ...{ offset, limit, entry_id: input.entry_id, timeline_view: input.timeline_view as TimelineView },
         });
         return { ...common, ...timelinePage(cut, true), conversation, relationships, relationship_count: 2, artifacts };
       }
       case 'event-link': {
-        const found = timeline(count).find(({ event_id }) => event_id === input.event_id);
+        const found = timeline(feedbackCount, count).find(({ event_id }) => event_id === input.event_id);
         return { link: found ? { conversation_id: found.conversation_id, entry_id: found.id } : null };
       }
       case 'delete':

@@ -49,7 +49,7 @@ const onProgress = ({ phase, domain }: Progress) => {
   if (dieAtPhase === phase || dieAtPhase === `${phase} ${domain}`) die();
 };
 
-const works: Record<Task['work'], () => void> = {
+const works: Record<Task['work'], () => unknown> = {
   enter: () => void migrateDomains(statePath, { onProgress }),
   clear: () => clearStoredHistory(statePath, device, { onProgress }),
   hold: () =>
@@ -72,5 +72,5 @@ const works: Record<Task['work'], () => void> = {
     }
   },
 };
-works[work]();
+await works[work]();
 fs.writeSync(1, `calls ${calls}\n`);

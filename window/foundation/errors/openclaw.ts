@@ -55,6 +55,7 @@ export const openClawErrors = {
   openclaw_qa_paths_changed: 'OpenClaw 的插件设置刚刚有变化。请重试。',
   openclaw_connection_binding_stale: '插件连接的是另一个账号或服务。请重新安装插件。',
   openclaw_desktop_socket_unavailable: '插件无法联系到 Tavirn。请重新打开 Tavirn 后重试。',
+  agent_socket_path_too_long: 'Tavirn 数据文件夹的路径太长，Agent 无法连接。请把它移到较短的路径下。',
 
   openclaw_execution_failed: 'OpenClaw 未能处理这条反馈。请在原对话中查看原因。',
   openclaw_execution_not_started: 'OpenClaw 没有开始处理这条反馈。请确认 OpenClaw 正在运行。',

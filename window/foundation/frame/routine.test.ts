@@ -35,6 +35,9 @@ test('a slow start is silent for three seconds, then says what it waits for', as
   expect(startup.shown).toBe(false);
   await clock.advance(1);
   expect(startup).toEqual({ phase: 'keychain', shown: true });
+  phase = 'records:40';
+  await clock.advance(250);
+  expect(startup).toMatchObject({ phase: 'records', percent: '40' });
   phase = 'login';
   await clock.advance(250);
   expect(startup.phase).toBe('login');
@@ -57,10 +60,10 @@ test('a start whose first read failed goes on by itself when the status can be r
   await started;
   expect([state.initialized, Boolean(state.errors.refresh)]).toEqual([false, true]);
   await clock.advance(5000);
-  // The regular look at the status doesn't repeat what the start has said; a failed command still speaks.
-  expect(toasts.error).toHaveBeenCalledTimes(1);
+  // The start-up screen says it, and the regular look at the status doesn't repeat it; a failed command still speaks.
+  expect(toasts.error).not.toHaveBeenCalled();
   await action('quit', api.quit);
-  expect(toasts.error).toHaveBeenCalledTimes(2);
+  expect(toasts.error).toHaveBeenCalledOnce();
   scripted.answer('status', () => scripted.status);
   await clock.advance(5000);
   expect(state.initialized).toBe(true);

@@ -13,15 +13,17 @@ interface Deps {
   page(): PageHandle | null | undefined;
 }
 
-export type StartupPhase = 'local' | 'keychain' | 'service' | 'login';
+export type StartupPhase = 'local' | 'records' | 'keychain' | 'service' | 'login';
 
 export interface Startup {
   phase: StartupPhase;
+  /** How far it is, if that is known. */
+  percent?: string;
   /** Only a start that takes long says what it waits for. */
   shown: boolean;
 }
 
-const phases: readonly StartupPhase[] = ['local', 'keychain', 'service', 'login'];
+const phases: readonly StartupPhase[] = ['local', 'records', 'keychain', 'service', 'login'];
 const phaseDelay = 3000;
 const phaseEvery = 250;
 const tickEvery = 5000;
@@ -50,7 +52,9 @@ export function createShellRoutine({ store, timers, now, page }: Deps) {
     const canTell = typeof api.startupStatus === 'function';
     const answer = canTell ? await api.startupStatus().catch(() => '') : '';
     if (!isStarting()) return;
-    startup.phase = phases.find((phase) => phase === answer) ?? startup.phase;
+    const [told, percent] = answer.split(':');
+    startup.phase = phases.find((phase) => phase === told) ?? startup.phase;
+    startup.percent = percent;
     startup.shown = true;
     if (canTell) phaseTimer = timers.setTimeout(() => void pollPhase(), phaseEvery);
   }

@@ -5,6 +5,7 @@ import { eventLinks, nodeFacts, sourceLinks, type NodeArtifact } from './node-te
 
 const node = (...entries: object[]) => ({
   id: 'n',
+  artifacts: [] as NodeArtifact[],
   entries: entries.map((entry, index) => ({ id: `e${index}`, caused_by: [], ...entry })) as unknown as ShownEntry[],
 });
 
@@ -19,7 +20,7 @@ test('a source is offered once, and not where the artifact leads already', () =>
   const artifacts = [{ artifact: { url: 'https://example.org/pr' } }] as unknown as NodeArtifact[];
   const urls = ['https://EXAMPLE.org/pr', 'https://example.org/reply', 'https://example.org/reply', 'no address'];
   const shown = node(...urls.map((source_url) => ({ kind: 'reply', source_url })));
-  expect(sourceLinks(shown, artifacts)).toEqual(['https://example.org/reply', 'no address']);
+  expect(sourceLinks({ ...shown, artifacts })).toEqual(['https://example.org/reply', 'no address']);
 });
 
 test('the entry that somebody came for stands for its event', () => {

@@ -79,20 +79,19 @@ export const artifactName = ({ title, native_id: id, url }: Artifact) => title |
 
 /** The artifacts that a node is about, each once. */
 export function nodeArtifacts(
-  node: Node,
-  relationships: ReadonlyMap<string, Relationship>,
-  artifacts: ReadonlyMap<string, Artifact>,
+  { entries }: { entries: readonly ShownEntry[] },
+  { relationships, artifacts }: Pick<RelationshipDetail, 'relationships' | 'artifacts'>,
 ): NodeArtifact[] {
   const found = new Map<string, NodeArtifact>();
-  for (const entry of node.entries) {
-    const relationship = relationships.get(entry.relationship_id);
-    const artifact = artifacts.get(entry.artifact_id);
+  for (const { relationship_id, artifact_id } of entries) {
+    const relationship = relationships.find(({ id }) => id === relationship_id);
+    const artifact = artifacts.find(({ id }) => id === artifact_id);
     if (relationship && artifact && !found.has(relationship.id)) found.set(relationship.id, { relationship, artifact });
   }
   return [...found.values()];
 }
 
-export function nodeSummary([lead]: readonly ShownEntry[], artifacts: readonly NodeArtifact[]): string {
+export function nodeSummary({ entries: [lead], artifacts }: Node): string {
   if (lead!.status) return stateLabel(lead!.status);
   return writtenText(lead!) || artifacts.map(({ artifact }) => artifactName(artifact)).join(' · ');
 }
@@ -109,7 +108,7 @@ export function nodeCourse({ outcomes = [], status }: ShownEntry): Course {
 }
 
 /** What the drawer tells itself. The event that an entry refers to has a page of its own. */
-export function nodeFacts({ entries }: Node): ShownEntry[] {
+export function nodeFacts({ entries }: Pick<Node, 'entries'>): ShownEntry[] {
   const facts = new Map<string, ShownEntry>();
   for (const entry of entries) {
     const key = factKey(entry);
@@ -129,7 +128,7 @@ const factKey = (entry: ShownEntry) =>
 const normal = (url: string) => (URL.canParse(url) ? new URL(url).href : url);
 
 /** Where the facts can be read on their platform, besides the artifacts themselves. */
-export function sourceLinks({ entries }: Node, artifacts: readonly NodeArtifact[]): string[] {
+export function sourceLinks({ entries, artifacts }: Node): string[] {
   const seen = new Set(artifacts.flatMap(({ artifact }) => (artifact.url ? normal(artifact.url) : [])));
   return entries.flatMap((entry) => {
     const url = entry.source_url;
@@ -140,7 +139,7 @@ export function sourceLinks({ entries }: Node, artifacts: readonly NodeArtifact[
 }
 
 /** One entry for each event of the node; the one that somebody came for stands for its event. */
-export function eventLinks({ entries }: Node, focused: string): { event: string; entry: string }[] {
+export function eventLinks({ entries }: Pick<Node, 'entries'>, focused: string): { event: string; entry: string }[] {
   const links = new Map<string, string>();
   for (const entry of entries) {
     const event = linkedEventID(entry);

@@ -11,9 +11,10 @@ import { errorText } from '../../foundation/errors.js';
 import { firstVisiblePlace, keepPlace } from '../../foundation/keep-place.js';
 import type { Store } from '../../foundation/store.js';
 import { pageSize } from './conversation-list.js';
+import { nodeArtifacts, type NodeArtifact } from './node-texts.js';
 import { isExpired, readPages } from './pages.js';
 
-export type Node = TimelineNode<ShownEntry>;
+export type Node = TimelineNode<ShownEntry> & { artifacts: NodeArtifact[] };
 
 type Page = RelationshipAnswers['detail'] & { nodes: Node[] };
 
@@ -35,7 +36,6 @@ export function useTimeline({ api }: Store) {
   let reads = 0;
 
   const nodes = computed(() => pages.value.flatMap((page) => page.nodes));
-  const byId = <Record extends { id: string }>(records: Record[]) => new Map(records.map((one) => [one.id, one]));
 
   async function read(at: { offset?: number; snapshot_at?: number; entry_id?: string }): Promise<Page> {
     const answer = await api.relationships({
@@ -47,7 +47,12 @@ export function useTimeline({ api }: Store) {
       offset: 0,
       ...at,
     });
-    return { ...answer, nodes: unchanged(relationshipTimeline(answer.entries)) };
+    return {
+      ...answer,
+      nodes: unchanged(
+        relationshipTimeline(answer.entries).map((node) => ({ ...node, artifacts: nodeArtifacts(node, answer) })),
+      ),
+    };
   }
 
   /** What reads the same stays the same object, so that it isn't rendered again. */
@@ -157,8 +162,6 @@ export function useTimeline({ api }: Store) {
     loading,
     error,
     detail: computed<RelationshipDetail | undefined>(() => pages.value[0]),
-    relationships: computed(() => byId(pages.value.flatMap((page) => page.relationships))),
-    artifacts: computed(() => byId(pages.value.flatMap((page) => page.artifacts))),
     hasWarnings: computed(() => pages.value.some(({ warnings }) => warnings.length > 0)),
     captureError: computed(() => pages.value.at(-1)?.capture_error ?? ''),
     previous: computed(() => (pages.value[0]?.previous ?? null) !== null),

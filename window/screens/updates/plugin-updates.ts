@@ -1,5 +1,6 @@
 import { computed, onUnmounted, ref, shallowReactive, watch } from 'vue';
 import type { RuntimeRow } from '../../../app/lib/contracts/desktop-status.js';
+import type { NativeUpdatePlan } from '../../../app/lib/contracts/runtimes/plugin-releases.js';
 import { errorCode, errorText } from '../../foundation/errors.js';
 import type { Loose } from '../../foundation/state.js';
 import type { Store } from '../../foundation/store.js';
@@ -10,7 +11,7 @@ export type Result =
 
 export interface NativePlugin {
   row: RuntimeRow;
-  plan: Loose;
+  plan: Partial<NativeUpdatePlan>;
   result?: Result;
 }
 
@@ -76,9 +77,9 @@ export function usePluginUpdates(store: Store) {
 
   const natives = computed<NativePlugin[]>(() =>
     (state.status.runtimes ?? []).flatMap((row) => {
-      const own: Loose = state.status.nativePluginUpdates?.[row.instanceId] ?? {};
+      const own: Partial<NativeUpdatePlan> = state.status.nativePluginUpdates?.[row.instanceId] ?? {};
       const result = results.get(row.instanceId);
-      const hasNews = ['available', 'incompatible', 'error'].includes(own.status);
+      const hasNews = ['available', 'incompatible', 'error'].includes(own.status ?? '');
       return hasNews || (state.pluginUpdateOpen && result) ? { row, plan: own, result } : [];
     }),
   );
@@ -99,7 +100,7 @@ export function usePluginUpdates(store: Store) {
       openClawRelevant.value ||
       natives.value.some(
         ({ plan: own }) =>
-          ['available', 'incompatible'].includes(own.status) ||
+          ['available', 'incompatible'].includes(own.status ?? '') ||
           (own.status === 'error' && own.error !== 'plugin_registry_unavailable'),
       ),
   );
@@ -130,12 +131,12 @@ export function usePluginUpdates(store: Store) {
     }),
   );
 
-  async function check(id: string, read: () => Promise<unknown>, take: (answer: Loose | null) => void) {
+  async function check<Answer>(id: string, read: () => Promise<Answer>, take: (answer: Answer) => void) {
     if (results.get(id)?.state === 'checking') return;
     const own = scope;
     results.set(id, { state: 'checking' });
     try {
-      const answer = (await read()) as Loose | null;
+      const answer = await read();
       if (own !== scope) return;
       take(answer);
       results.set(id, { state: 'checked' });
@@ -151,9 +152,10 @@ export function usePluginUpdates(store: Store) {
   }
 
   function checkNative({ row: { runtime, instanceId } }: NativePlugin) {
-    const read = () => api.api('/api/v1/runtimes', { action: 'refresh-updates', runtime, instanceId });
+    const read = (): Promise<NativeUpdatePlan> =>
+      api.api('/api/v1/runtimes', { action: 'refresh-updates', runtime, instanceId });
     return check(instanceId, read, (answer) => {
-      state.status.nativePluginUpdates = { ...state.status.nativePluginUpdates, [instanceId]: answer ?? {} };
+      state.status.nativePluginUpdates = { ...state.status.nativePluginUpdates, [instanceId]: answer };
     });
   }
 
@@ -181,7 +183,7 @@ export function usePluginUpdates(store: Store) {
     });
     if (own !== scope) return;
     if (Array.isArray(answer)) state.status.runtimes = answer as RuntimeRow[];
-    results.set(instanceId, { state: 'installed', version });
+    results.set(instanceId, { state: 'installed', version: version ?? '' });
     await pollStatus().catch(() => {});
   }
 

@@ -7,7 +7,7 @@ import {
 import { activityNodes, type ActivityNodes } from '../../domain/artifacts/timeline-pages.js';
 import { createPace } from '../../host/journal/pace.js';
 import type { ConversationData, RelationsRepository } from '../../repositories/relations/relations-sqlite.js';
-import { timelineEntries, timelineRows } from '../../repositories/relations/timeline-sqlite.js';
+import { readTimeline } from '../../repositories/relations/timeline-sqlite.js';
 
 /** Whose timeline it is. */
 export interface TimelineOwner {
@@ -17,29 +17,32 @@ export interface TimelineOwner {
 }
 
 export interface ConversationTimeline {
-  /** Of the relationships that it was read with. */
-  revision: number;
-  relationships: ReadonlySet<string>;
   nodes: TimelineNode[];
-  activity: ActivityNodes;
+  activity: ActivityNodes & { steps: WeakMap<TimelineEntry, TimelineEntry[]> };
   total: number;
   /** The time of its latest entry. */
   latest: number;
+  /** Those that the entries belong to. */
+  relationships: ReadonlySet<string>;
 }
 
-/** How many entries are read at once: some 20 ms of work. */
-const portion = 1000;
+/** A node as it stands in the whole timeline, and what the activity view leaves of it. */
+interface Placed {
+  node: TimelineNode;
+  active?: TimelineNode;
+}
 
 interface Kept {
   key: string;
   revision: number;
   entries: Map<string, TimelineEntry>;
-  timeline?: ConversationTimeline;
+  placed: Placed[];
+  timeline: ConversationTimeline;
 }
 
 /**
  * Reads a conversation's timeline in steps, since it may be long, and keeps the last one: the window asks again
- * for every page and after every change, and then only what changed is read.
+ * for every page and after every change, and then only what changed is read and grouped.
  */
 export function createConversationTimelines(relations: Pick<RelationsRepository, 'read' | 'changedEntries'>) {
   let kept: Kept | undefined;
@@ -47,51 +50,61 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
 
   /** Null when it has to be read, or read again. */
   function current(owner: TimelineOwner, data: ConversationData): ConversationTimeline | null {
-    const timeline = kept?.key === keyOf(owner) ? kept.timeline : undefined;
-    if (timeline?.revision !== data.revision) return null;
-    const visible = new Set(data.relationships.map(({ id }) => id));
-    // A deletion hides its entries before it removes them.
-    return [...timeline.relationships].every((id) => visible.has(id)) ? timeline : null;
+    if (kept?.key !== keyOf(owner) || kept.revision !== data.revision) return null;
+    return isVisible(kept, data) ? kept.timeline : null;
   }
 
   async function refresh(owner: TimelineOwner): Promise<void> {
     const { statePath, device, conversation } = owner;
     const data = relations.read(statePath, device, conversation);
     if (current(owner, data)) return;
-    const pace = createPace();
-    const readInto = async <Key>(entries: Kept['entries'], keys: Key[], which: (some: Key[]) => Which) => {
-      for (let start = 0; start < keys.length; start += portion) {
-        if (pace.due) await pace.rest();
-        const some = which(keys.slice(start, start + portion));
-        for (const entry of timelineEntries(statePath, device, conversation, some)) entries.set(entry.id, entry);
-      }
-    };
+    const known = kept?.key === keyOf(owner) && isVisible(kept, data) ? kept : undefined;
+    const changed = known && relations.changedEntries(statePath, device, known.revision, data.revision);
+    // Nobody may go on with half of the changes.
+    kept = undefined;
 
-    const { revision } = data;
-    const known = kept?.key === keyOf(owner) ? kept : undefined;
-    const changed = known && relations.changedEntries(statePath, device, known.revision, revision);
-    const next: Kept = changed ? known : { key: keyOf(owner), revision, entries: new Map() };
-    if (changed) {
-      for (const id of changed) next.entries.delete(id);
-      await readInto(next.entries, changed, (ids) => ({ ids }));
-    } else {
-      await readInto(next.entries, timelineRows(statePath, device, conversation), (rows) => ({ rows }));
+    const entries = changed ? known.entries : new Map<string, TimelineEntry>();
+    /** The events whose entries changed: those of different events never share a node. */
+    const touched = new Set<string>();
+    const touch = (entry: TimelineEntry | undefined) => void (entry && touched.add(eventOf(entry)));
+    const pace = createPace();
+    for (const id of changed ?? []) {
+      touch(entries.get(id));
+      entries.delete(id);
+    }
+    for (const entry of await readTimeline(statePath, device, conversation, pace, changed ?? undefined)) {
+      if (pace.due) await pace.rest();
+      entries.set(entry.id, entry);
+      touch(entry);
     }
 
     const visible = new Set(data.relationships.map(({ id }) => id));
-    const entries = [...next.entries.values()].filter((entry) => visible.has(entry.relationship_id));
+    const shown = [...entries.values()].filter(({ relationship_id }) => visible.has(relationship_id));
+    const groups = new Map(Array.from(touched, (event) => [event, [] as TimelineEntry[]]));
+    for (const entry of shown) {
+      if (pace.due) await pace.rest();
+      groups.get(eventOf(entry))?.push(entry);
+    }
+    const placed = changed ? known.placed.filter(({ node }) => !touched.has(eventOf(node.entries[0]!))) : [];
+    const steps = changed ? known.timeline.activity.steps : new WeakMap<TimelineEntry, TimelineEntry[]>();
+    for (const group of groups.values()) {
+      if (pace.due) await pace.rest();
+      const nodes = relationshipTimeline(group.sort(timelineOrder));
+      const activity = activityNodes(nodes);
+      for (const entry of group) steps.set(entry, activity.steps.get(entry) ?? []);
+      const active = new Map(activity.nodes.map((node) => [node.id, node]));
+      for (const node of nodes) placed.push({ node, active: active.get(node.id) });
+    }
     if (pace.due) await pace.rest();
-    entries.sort(timelineOrder);
-    if (pace.due) await pace.rest();
-    const nodes = relationshipTimeline(entries);
-    if (pace.due) await pace.rest();
-    next.timeline = {
-      ...{ revision, nodes, activity: activityNodes(nodes), total: entries.length },
-      relationships: new Set(entries.map(({ relationship_id }) => relationship_id)),
-      latest: entries.reduce((latest, entry) => Math.max(latest, relationshipTimestamp(entry).at ?? 0), 0),
+    placed.sort((a, b) => timelineOrder(a.node.entries[0]!, b.node.entries[0]!));
+    const timeline = {
+      nodes: placed.map(({ node }) => node),
+      activity: { nodes: placed.flatMap(({ active }) => active ?? []), steps },
+      total: shown.length,
+      latest: shown.reduce((latest, entry) => Math.max(latest, relationshipTimestamp(entry).at ?? 0), 0),
+      relationships: new Set(shown.map(({ relationship_id }) => relationship_id)),
     };
-    next.revision = revision;
-    kept = next;
+    kept = { key: keyOf(owner), revision: data.revision, entries, placed, timeline };
   }
 
   return {
@@ -105,6 +118,12 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
   };
 }
 
-type Which = Parameters<typeof timelineEntries>[3];
+/** A deletion hides its entries before it removes them. */
+function isVisible({ timeline }: Kept, { relationships }: ConversationData): boolean {
+  const visible = new Set(relationships.map(({ id }) => id));
+  return [...timeline.relationships].every((id) => visible.has(id));
+}
+
+const eventOf = ({ event_id }: TimelineEntry) => event_id ?? '';
 
 const keyOf = ({ statePath, device, conversation }: TimelineOwner) => JSON.stringify([statePath, device, conversation]);

@@ -19,10 +19,10 @@ const save = (name: string, changes: Parameters<typeof eventRecord>[1] = {}) =>
 const ask = (endpoint: string, asker = device) =>
   queryEventsEndpoint(statePath, asker, `/api/v1/events${endpoint}`, signals);
 const list = (query: Record<string, string> = {}, asker = device) =>
-  ask(`?${new URLSearchParams({ include_saved: '1', ...query }).toString()}`, asker) as EventList;
-const read = (id: string) => ask(`/${encodeURIComponent(id)}`) as EventDetail;
+  ask(`?${new URLSearchParams({ include_saved: '1', ...query }).toString()}`, asker) as Promise<EventList>;
+const read = (id: string) => ask(`/${encodeURIComponent(id)}`) as Promise<EventDetail>;
 
-test('pages of events and saved signals join to the whole list', () => {
+test('pages of events and saved signals join to the whole list', async () => {
   // Signals 1 to 6 came in seconds 1001 to 1006; two events share a second with one.
   captureGithubSignals(
     signals,
@@ -34,7 +34,7 @@ test('pages of events and saved signals join to the whole list', () => {
   }
   save('e', { created_at: null, received_at: 1_006_500, aliases: [hex(4)] });
 
-  const whole = list();
+  const whole = await list();
   expect(whole).toMatchObject({ total: 10, next: null, local: true });
   const times = whole.items.map(({ created_at }) => created_at ?? 1006.5);
   expect(times).toEqual([1006.5, 1006, 1005, 1003.5, 1003, 1003, 1003, 1002, 1001, 1000]);
@@ -42,37 +42,40 @@ test('pages of events and saved signals join to the whole list', () => {
 
   const joined: string[] = [];
   for (let cursor: string | null = ''; cursor !== null;) {
-    const page = list({ limit: '3', cursor });
+    const page = await list({ limit: '3', cursor });
     joined.push(...page.items.map(({ id }) => id));
     expect(page.total).toBe(10);
     cursor = page.next;
   }
   expect(joined).toEqual(whole.items.map(({ id }) => id));
-  expect(ask('?include_saved=true')).toMatchObject({ total: 5 });
+  expect(await ask('?include_saved=true')).toMatchObject({ total: 5 });
 });
 
-test('a cursor fits only the list it came from', () => {
+test('a cursor fits only the list it came from', async () => {
   for (const name of ['a', 'b']) save(name);
-  const cursor = list({ limit: '1' }).next!;
+  const cursor = (await list({ limit: '1' })).next!;
   const expired = 'status_cursor_expired';
-  expect(() => list({ limit: '2', cursor })).toThrow(expired);
-  expect(() => list({ limit: '1', q: 'a', cursor })).toThrow(expired);
-  expect(() => list({ limit: '1', include_saved: '0', cursor })).toThrow(expired);
-  expect(() => list({ limit: '1', cursor }, 'another')).toThrow(expired);
-  expect(() => list({ cursor: 'bnVsbA' })).toThrow(expired);
+  await expect(list({ limit: '2', cursor })).rejects.toThrow(expired);
+  await expect(list({ limit: '1', q: 'a', cursor })).rejects.toThrow(expired);
+  await expect(list({ limit: '1', include_saved: '0', cursor })).rejects.toThrow(expired);
+  await expect(list({ limit: '1', cursor }, 'another')).rejects.toThrow(expired);
+  await expect(list({ cursor: 'bnVsbA' })).rejects.toThrow(expired);
 });
 
-test('the last day is included', () => {
+test('the last day is included', async () => {
   save('in', { created_at: Date.parse('2026-03-01T23:59:59Z') });
   save('out', { created_at: Date.parse('2026-03-02T00:00:00Z') });
-  expect(list({ from: '2026-03-01', to: '2026-03-01' }).items).toMatchObject([{ id: eventId('in') }]);
+  expect((await list({ from: '2026-03-01', to: '2026-03-01' })).items).toMatchObject([{ id: eventId('in') }]);
 });
 
-test.each(['?limit=0', '?limit=51', '?limit=2.5', '?from=soon', '/%E0%A4%A', 'x'])('%s is no query', (endpoint) => {
-  expect(() => ask(endpoint)).toThrow('invalid_status_query');
-});
+test.each(['?limit=0', '?limit=51', '?limit=2.5', '?from=soon', '/%E0%A4%A', 'x'])(
+  '%s is no query',
+  async (endpoint) => {
+    await expect(ask(endpoint)).rejects.toThrow('invalid_status_query');
+  },
+);
 
-test('one event is found by its id, by an alias and as the signal it was', () => {
+test('one event is found by its id, by an alias and as the signal it was', async () => {
   const batch = { batch_id: 'b1', event_items: [{ title: 'PR 已创建', kind: 'pull_request', action: 'opened' }] };
   const [target] = eventRecord('a').targets;
   save('a', { aliases: [hex(1)], ...batch, targets: [{ ...target!, batch_id: 'b1' }] });
@@ -80,9 +83,9 @@ test('one event is found by its id, by an alias and as the signal it was', () =>
   captureGithubSignals(signals, [githubComment(1), githubComment(2)]);
 
   const item = { title: 'PR 已创建', generated_title: true };
-  expect(read(eventId('a'))).toMatchObject({ event: { id: eventId('a'), batch_items: [item, item] } });
-  expect(read(hex(1)).event.id).toBe(eventId('a'));
-  expect(read(`signal:${hex(1)}`).event).toMatchObject({ id: eventId('a'), saved_signal: false });
-  expect(read(`signal:${hex(2)}`)).toMatchObject({ event: { saved_signal: true }, targets: [] });
-  for (const id of [`signal:${hex(3)}`, 'signal:x', 'gone']) expect(() => read(id)).toThrow('event_not_found');
+  expect(await read(eventId('a'))).toMatchObject({ event: { id: eventId('a'), batch_items: [item, item] } });
+  expect((await read(hex(1))).event.id).toBe(eventId('a'));
+  expect((await read(`signal:${hex(1)}`)).event).toMatchObject({ id: eventId('a'), saved_signal: false });
+  expect(await read(`signal:${hex(2)}`)).toMatchObject({ event: { saved_signal: true }, targets: [] });
+  for (const id of [`signal:${hex(3)}`, 'signal:x', 'gone']) await expect(read(id)).rejects.toThrow('event_not_found');
 });

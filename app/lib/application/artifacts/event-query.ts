@@ -15,12 +15,12 @@ const listKeys = ['limit', ...filters, 'cursor'] as const;
 export type EventQuery = { [Key in (typeof listKeys)[number] | 'event_id']?: string };
 
 /** Answers a GET on the event history from what this computer keeps. */
-export function queryEventsEndpoint(
+export async function queryEventsEndpoint(
   statePath: string,
   device: string,
   endpoint: string,
   signalFile: string,
-): EventList | EventDetail {
+): Promise<EventList | EventDetail> {
   const query = parseEventQuery(endpoint);
   const saved = query.event_id?.startsWith('signal:') || parsed(endpoint).searchParams.get('include_saved') === '1';
   return queryEvents(statePath, device, query, saved ? signalFile : undefined);
@@ -49,12 +49,12 @@ function decoded(text: string): string {
 }
 
 /** Stored events and, with a file, the saved signals that have not become one. */
-export function queryEvents(
+export async function queryEvents(
   statePath: string,
   device: string,
   query: EventQuery = {},
   signalFile?: string,
-): EventList | EventDetail {
+): Promise<EventList | EventDetail> {
   return query.event_id === undefined
     ? listEvents(statePath, device, query, signalFile)
     : readEvent(statePath, device, query.event_id, signalFile);
@@ -80,7 +80,12 @@ const detailOf = (event: EventRow): EventDetail => ({ event, targets: event.targ
 
 const day = 86_400_000;
 
-function listEvents(statePath: string, device: string, query: EventQuery, signalFile?: string): EventList {
+async function listEvents(
+  statePath: string,
+  device: string,
+  query: EventQuery,
+  signalFile?: string,
+): Promise<EventList> {
   const limit = Number(query.limit || 20);
   const fromMs = query.from ? Date.parse(query.from) : null;
   const untilMs = query.to ? Date.parse(query.to) + day : null;
@@ -93,7 +98,7 @@ function listEvents(statePath: string, device: string, query: EventQuery, signal
   const { q, platform, target, status } = query;
   const page = { limit, cursor, q, platform, target, status, fromMs, untilMs };
 
-  const events = eventsRepository.page(statePath, device, page);
+  const events = await eventsRepository.page(statePath, device, page);
   const signals = readSignalEvents(signalFile ?? '', page, (read) =>
     eventsRepository.withAliases(statePath, device, read),
   );

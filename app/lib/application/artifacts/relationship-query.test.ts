@@ -96,7 +96,10 @@ test('a timeline shows what became of the feedback, and keeps up with it', async
   });
   expect(after).toMatchObject({ total: 7, node_total: 3, relationship_count: 2 });
   await expect(detail({ snapshot_at: before.observed_at })).rejects.toThrow('relationship_snapshot_expired');
-  // A process that starts anew finds the same.
+  // A process that starts anew finds the same as one that only followed the changes.
+  await receive('b', bindings[1]);
+  await detail();
+  await receive('b', bindings[1], { action: 'fail', updated: 1_900_000_001 });
   expect(
     await createRelationshipQuery(relationsRepository).queryRelationships(owner, { conversation_id: first }),
   ).toEqual(await detail());

@@ -13,6 +13,7 @@ import type {
 import type { DomainContext } from '../../contracts/domain-context.js';
 import { Failure } from '../../contracts/failure.js';
 import { timelineExport, timelineFileName, type TimelineSnapshot } from '../../domain/artifacts/timeline-export.js';
+import { createPace } from '../../host/journal/pace.js';
 import type { RelationshipDeletion } from './relationship-deletion.js';
 
 type Awaitable<Value> = Value | Promise<Value>;
@@ -53,7 +54,7 @@ export function createRelationshipService(deps: Dependencies) {
     context.assertCurrent();
     assertSeen(context, authorization_revision);
     const snapshot = await deps.readTimeline(context, conversation_id);
-    const timeline = timelineExport(snapshot, captureError());
+    const timeline = await timelineExport(snapshot, captureError(), createPace());
     const { canceled, path } = await deps.chooseTimelineFile(timelineFileName(conversation_id));
     if (canceled || !path) return { canceled: true };
     const guard = () => {

@@ -120,7 +120,8 @@ export function createQuitSequence(deps: QuitSequenceDeps) {
     },
     /** Somebody opens the application while it ends: false when it doesn't. */
     startAgain(): boolean {
-      if (quitting) void deps.scheduleRelaunch();
+      // An update install starts it again by itself.
+      if (quitting && !reopenAfterInstall) deps.scheduleRelaunch().catch(() => {});
       relaunchRequested ||= quitRequested;
       return quitting || quitRequested;
     },

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { Failure } from '../../contracts/failure.js';
 import type { PluginUpdate } from '../../contracts/openclaw/plugin-update.js';
 import type { IntegrationRecord } from '../../contracts/profile.js';
+import type { PluginsSection } from '../../domain/openclaw/plugin-policy.js';
 import type { OpenClawHost } from '../../host/openclaw/openclaw-host.js';
 import { createOpenClawIntegration } from './integration.js';
 
@@ -14,17 +15,19 @@ const enabled = { entries: { 'tavirn-origin': { enabled: true } } };
 function desktop(record: IntegrationRecord = loaded, change: Partial<OpenClawHost> = {}) {
   const state = { integration: record, epoch: 1, now: 100_000 };
   const steps: string[] = [];
+  const plugins = vi.fn(async (): Promise<PluginsSection> => enabled);
+  const install = vi.fn(async (): Promise<IntegrationRecord> => ({ ...loaded, installationId: 'new' }));
   const host = {
     available: () => true,
     socket: () => connection.socket,
-    plugins: vi.fn(async () => enabled),
+    plugins,
     linked: async () => true,
     readConnection: async () => connection,
     reload: async () => ({ reloadRequired: false, reloadIssue: null, runtimeGeneration: 2, reloadWarning: null }),
     bundled: async () => ({ source: '/bundled' }),
     download: async () => ({ source: '/downloaded' }),
     detect: async () => void steps.push('detect'),
-    install: vi.fn(async () => ({ ...loaded, installationId: 'new' })),
+    install,
     confirmBackup: async (id: string) => void steps.push(`confirm ${id}`),
     ...change,
   };
@@ -54,7 +57,7 @@ function desktop(record: IntegrationRecord = loaded, change: Partial<OpenClawHos
     log: async () => {},
     now: () => state.now,
   });
-  return { ...integration, state, steps, host, updates };
+  return { ...integration, state, steps, plugins, install, updates };
 }
 
 test.each<[Partial<OpenClawHost>, string | undefined]>([
@@ -83,18 +86,18 @@ test('what an inspection found holds until the record changes', async () => {
 });
 
 test('an installation pauses everything else, and shows the saved record meanwhile', async () => {
-  const { execute, host, steps, state, operation } = desktop({ installed: false });
-  host.install.mockImplementation(async () => {
+  const { execute, install, plugins, steps, state, operation } = desktop({ installed: false });
+  install.mockImplementation(async () => {
     expect(operation()).toMatchObject({ kind: 'install', stage: 'waiting', running: true });
     expect(await execute({ action: 'status' })).toEqual({ installed: false });
-    expect(host.plugins).not.toHaveBeenCalled();
+    expect(plugins).not.toHaveBeenCalled();
     return { ...loaded, installationId: 'new' };
   });
   const result = await execute({ action: 'install' });
   expect(result).toMatchObject({ installationId: 'new', operation: { stage: 'complete', running: false } });
   expect(steps).toEqual(['detect', 'pause', 'confirm new', 'release']);
 
-  host.install.mockRejectedValue(new Error('Command openclaw failed'));
+  install.mockRejectedValue(new Error('Command openclaw failed'));
   await expect(execute({ action: 'install' })).rejects.toThrow('openclaw_integration_failed');
   expect(operation()).toMatchObject({ running: false, error: 'openclaw_integration_failed' });
   expect(state.integration.installationId).toBe('new');
@@ -103,8 +106,8 @@ test('an installation pauses everything else, and shows the saved record meanwhi
 });
 
 test('an account that changes meanwhile keeps its record', async () => {
-  const { execute, host, state, steps } = desktop();
-  host.install.mockImplementation(async () => (state.epoch++, { ...loaded, installationId: 'new' }));
+  const { execute, install, state, steps } = desktop();
+  install.mockImplementation(async () => (state.epoch++, { ...loaded, installationId: 'new' }));
   await expect(execute({ action: 'install' })).rejects.toThrow('selected_service_or_space_changed');
   expect(state.integration).toBe(loaded);
   expect(steps.at(-1)).toBe('release');
@@ -132,21 +135,21 @@ test('a reload loads only what is there, sound and current', async () => {
 });
 
 test('an update installs the release that the user has seen', async () => {
-  const { execute, updates, host } = desktop();
+  const { execute, updates, install } = desktop();
   updates.mockResolvedValue({ ...offer, distribution: 'npm', candidate: {} as PluginUpdate['candidate'] });
   await expect(execute({ action: 'update', planId: 'old' })).rejects.toThrow('openclaw_plugin_plan_changed');
   await execute({ action: 'update', planId: 'plan' });
-  expect(host.install).toHaveBeenCalledExactlyOnceWith(
+  expect(install).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ source: '/downloaded', existingOnly: true }),
   );
 });
 
 test('an activation without an answer is looked at now and then, until OpenClaw has it', async () => {
-  const { observe, state, host } = desktop({ ...loaded, enabled: false, activationPending: true });
-  host.plugins.mockResolvedValueOnce({ entries: { 'tavirn-origin': { enabled: false } } });
+  const { observe, state, plugins } = desktop({ ...loaded, enabled: false, activationPending: true });
+  plugins.mockResolvedValueOnce({ entries: { 'tavirn-origin': { enabled: false } } });
   await observe();
   await observe();
-  expect(host.plugins).toHaveBeenCalledOnce();
+  expect(plugins).toHaveBeenCalledOnce();
   expect(state.integration.activationPending).toBe(true);
   state.now += 30_000;
   await observe();

@@ -16,6 +16,7 @@ import { openClawFeatures } from '../../domain/openclaw/integration.js';
 import { assertOpenClawPolicy } from '../../domain/openclaw/plugin-policy.js';
 import { officialProtocolReady } from '../../domain/product.js';
 import type { OpenClawHost } from '../../host/openclaw/openclaw-host.js';
+import { assertSocketPath } from '../../host/openclaw/plugin-socket.js';
 import type { IntegrationReservation } from '../runtimes/receiver-changes.js';
 import { createIntegrationInspection, type IntegrationContext } from './integration-inspection.js';
 import { createOperationProgress } from './operation-progress.js';
@@ -142,6 +143,8 @@ export function createOpenClawIntegration(deps: Dependencies) {
     stage: Stage,
   ): Promise<IntegrationRecord> {
     const { owner, assertCurrent } = context;
+    // The plugin couldn't reach the desktop.
+    assertSocketPath(host.socket());
     let { source } = await host.bundled();
     assertCurrent();
     const existingOnly = input.action === 'update';

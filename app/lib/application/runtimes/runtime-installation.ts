@@ -47,7 +47,11 @@ export function createRuntimeInstallation({ runtime: native, packages, host }: D
     if (id !== undefined && saved?.runtime !== runtime) throw new Failure('runtime_instance_unavailable');
 
     const known = candidate.binary ?? saved?.connections?.[kind]?.binary ?? request.binary ?? saved?.binary;
-    const detected = await native.detect(runtime, known);
+    const detected = await native.detect(runtime, known).catch((error: unknown) => {
+      if (candidate.binary ?? request.binary) throw error;
+      // What we remember may have moved with an update.
+      return native.detect(runtime);
+    });
     const home = candidate.home ?? request.home ?? saved?.home ?? (await native.home(runtime, detected.binary));
     const codexSocket = candidate.codexSocket ?? request.codexSocket ?? saved?.codexSocket;
     const profile =
@@ -77,10 +81,7 @@ export function createRuntimeInstallation({ runtime: native, packages, host }: D
       if (!existing) change = { ...change, enabled: true, verified: false, legacy: false, removed: false, name: '' };
 
       const current = runtime !== 'opencode' || detected.version === previous.version;
-      if (!reusable.has(runtime) && current && (await isWired(previous))) {
-        const manifest = withConnection(base, kind, change);
-        return answered(manifest, !isDeepStrictEqual(manifest, previous));
-      }
+      if (!reusable.has(runtime) && current && (await isWired(previous))) return connected(previous);
     }
 
     const installed = await native.installers[runtime]!({
@@ -90,12 +91,18 @@ export function createRuntimeInstallation({ runtime: native, packages, host }: D
       reuse: adds && reusable.has(runtime),
       runVersion: () => detected.version,
     });
-    if (existing && installed === previous) return answered(previous, false);
+    if (existing && previous && installed === previous) return connected(previous);
 
     const { enabled, connections } = base ?? {};
     const renewed = { ...installed, ...(base && { enabled, ...(connections && { connections }) }) };
     const manifest = scoped ? withConnection(renewed, kind, change, { fresh: !previous }) : renewed;
     return answered({ ...manifest, pluginVersion: await packages.installedVersion(manifest) }, true);
+
+    /** The installation stays, and the connection knows the executable of today. */
+    function connected(before: Manifest): Installed {
+      const manifest = withConnection(base!, kind, change);
+      return answered(manifest, !isDeepStrictEqual(manifest, before));
+    }
 
     function answered(manifest: Manifest, changed: boolean): Installed {
       if (!scoped) return { manifest, changed };

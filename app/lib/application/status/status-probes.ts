@@ -109,7 +109,7 @@ export function createStatusProbes(deps: StatusProbesDeps) {
     const checked = await Promise.race([check, late]);
     if (timer) timers.clearTimeout(timer);
     if (checked !== 'late') return checked;
-    void check.then(() => refresh({ updates: false }));
+    check.then(() => refresh({ updates: false })).catch(() => {});
     return false;
   }
 

@@ -14,7 +14,7 @@ function maintained() {
     canRun: true,
     owner,
     captured: { event_revision: 1, relationship_revision: 1, ...nothingPending },
-    ingest: async () => {},
+    ingest: async (_context: DomainContext) => {},
     runtimeRows: async () => {},
     changed: () => {},
     hints: [] as string[],
@@ -36,9 +36,9 @@ function maintained() {
       };
     },
     recover: async () => {},
-    async ingest() {
+    async ingest(context) {
       world.passes++;
-      await world.ingest();
+      await world.ingest(context);
       return world.captured;
     },
     observeAgent() {
@@ -133,6 +133,21 @@ test.each([
   expect(service.error).toBe(shown);
   expect(world.reports).toEqual([{ error: failure.message, reasons: {}, ...report }]);
   expect(world.hints).toEqual(['relationships events']);
+});
+
+test('a stop ends a long capture at its next rest, and the next one goes on', async () => {
+  const { world, service, hintsOf } = maintained();
+  world.ingest = async ({ assertCurrent }) => {
+    for (;;) {
+      await new Promise((turn) => setImmediate(turn));
+      assertCurrent();
+    }
+  };
+  void service.capture();
+  await service.drain();
+  expect([world.hints, world.reports, service.error]).toEqual([[], [], '']);
+  world.ingest = async ({ assertCurrent }) => assertCurrent();
+  expect(await hintsOf()).toEqual(['relationships events']);
 });
 
 test('a change of account in the middle leaves no trace', async () => {

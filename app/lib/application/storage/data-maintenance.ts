@@ -45,6 +45,7 @@ const nothingOwed = { events: false, relationships: false };
 export function createDataMaintenance(deps: DataMaintenanceDeps) {
   const reports = createCaptureReports(deps.report);
   let pending: Promise<void> | null = null;
+  let stopping = false;
   let shown = { scope: null as string | null, error: '' };
   let watermark: Watermark | null = null;
   let unpublished = nothingOwed;
@@ -55,7 +56,7 @@ export function createDataMaintenance(deps: DataMaintenanceDeps) {
     try {
       const context = deps.captureContext();
       await deps.recover(context);
-      const captured = await deps.ingest(context);
+      const captured = await deps.ingest({ ...context, assertCurrent: () => assertGoingOn(context) });
       context.assertCurrent();
       next = {
         identity: JSON.stringify([context.partition, context.device, context.revision]),
@@ -70,10 +71,15 @@ export function createDataMaintenance(deps: DataMaintenanceDeps) {
       else reports.forget(scope);
       publish(scope, error, next);
     } catch (error) {
-      if (scope !== deps.scope() || codeOf(error) === 'selected_service_or_space_changed') return;
+      if (stopping || scope !== deps.scope() || codeOf(error) === 'selected_service_or_space_changed') return;
       reports.write(scope, error);
       publish(scope, shownError(error), next);
     }
+  }
+
+  function assertGoingOn(context: DomainContext): void {
+    context.assertCurrent();
+    if (stopping) throw new Failure('connection_operation_in_progress');
   }
 
   async function recordAgents(context: DomainContext): Promise<void> {
@@ -118,14 +124,20 @@ export function createDataMaintenance(deps: DataMaintenanceDeps) {
       if (!deps.canRun()) return Promise.resolve();
       pending = Promise.resolve()
         .then(run)
-        .finally(() => (pending = null));
+        .finally(() => {
+          pending = null;
+          stopping = false;
+        });
       return pending;
     },
     async cleanupRoutes(): Promise<void> {
       if (deps.canRun()) await deps.cleanupRoutes(deps.captureContext());
     },
-    /** The capture in flight. */
-    drain: () => pending ?? undefined,
+    /** The capture in flight. It ends soon: what is left of a backlog waits for the next one. */
+    drain(): Promise<void> | undefined {
+      stopping = pending !== null;
+      return pending ?? undefined;
+    },
     get error(): string {
       return shown.scope === deps.scope() ? shown.error : '';
     },

@@ -49,6 +49,10 @@ export interface SessionRecord {
   rules?: string;
   /** The reference of the delivery that it works on. */
   execution?: string;
+  /** DeepSeek harness and OpenCode: as the runtime has it. A later conversation may have got the same id. */
+  createdAt?: number | string;
+  /** OpenCode: names the project, whose window takes the messages. */
+  hostKey?: string;
   /** Milliseconds. */
   observed: number;
 }
@@ -77,6 +81,8 @@ export interface ExecutionRecord {
   started: number;
   finished?: number;
   turn_id?: string;
+  /** Hermes: the session in which the model got it. */
+  session_id?: string;
   failure_cause?: string;
   permission_tools?: string[];
 }

@@ -8,12 +8,14 @@ export function relationshipTimestamp(entry: Pick<TimelineEntry, 'occurred_at' |
   at: number | null;
   kind: TimestampKind;
 } {
-  for (const kind of ['occurred', 'received', 'observed'] as const) {
-    const at = entry[`${kind}_at`];
-    if (Number.isFinite(at) && at! > 0) return { at: at!, kind };
-  }
+  const { occurred_at, received_at, observed_at } = entry;
+  if (isTime(occurred_at)) return { at: occurred_at, kind: 'occurred' };
+  if (isTime(received_at)) return { at: received_at, kind: 'received' };
+  if (isTime(observed_at)) return { at: observed_at, kind: 'observed' };
   return { at: null, kind: 'unknown' };
 }
+
+const isTime = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0;
 
 /** The order in which the entries were captured. */
 export function observationOrder(a: TimelineEntry, b: TimelineEntry): number {
@@ -26,7 +28,8 @@ export function observationOrder(a: TimelineEntry, b: TimelineEntry): number {
 
 /** Earliest first; what has no time comes last. */
 export function timelineOrder(a: TimelineEntry, b: TimelineEntry): number {
-  const [first, second] = [relationshipTimestamp(a).at, relationshipTimestamp(b).at];
+  const first = relationshipTimestamp(a).at;
+  const second = relationshipTimestamp(b).at;
   if (first === second) return observationOrder(a, b);
   if (first === null || second === null) return first === null ? 1 : -1;
   return first - second;
@@ -36,7 +39,7 @@ export function timelineOrder(a: TimelineEntry, b: TimelineEntry): number {
 export const linkedEventID = ({ kind, event_id }: Pick<TimelineEntry, 'kind' | 'event_id'>): string =>
   (kind === 'feedback' || kind === 'delivery') && event_id ? event_id : '';
 
-/** Entries in timeline order as nodes. Those of a page come back exactly as the page was cut. */
+/** One conversation's entries in timeline order as nodes. Those of a page come back exactly as the page was cut. */
 export function relationshipTimeline<Entry extends TimelineEntry>(entries: readonly Entry[]): TimelineNode<Entry>[] {
   const heads = runHeads(entries);
   const nodes = new Map<string, TimelineNode<Entry>>();
@@ -52,20 +55,20 @@ export function relationshipTimeline<Entry extends TimelineEntry>(entries: reado
 
 /** Equal for one fact that was recorded several times. */
 export function factGroup(entry: TimelineEntry): string {
-  const { id, kind, conversation_id, batch_id, event_id, observation_id, status, native_id } = entry;
+  const { id, kind, batch_id, event_id, observation_id, status, native_id } = entry;
   if (kind === 'association' || (!batch_id && !event_id)) return id;
   const times = [entry.occurred_at, entry.received_at, relationshipTimestamp(entry).at];
-  return [conversation_id, kind, batch_id, event_id, observation_id, status, native_id, ...times].join('\0');
+  return [kind, batch_id, event_id, observation_id, status, native_id, ...times].join('\0');
 }
 
 /** For each delivery the first one of its run: of the same task, with the state unchanged since. */
 function runHeads<Entry extends TimelineEntry>(entries: readonly Entry[]): Map<Entry, Entry> {
   const streams = new Map<string, Entry[]>();
   for (const entry of entries) {
-    const { kind, event_id, conversation_id, relationship_id, source, status, timeline_node_id } = entry;
+    const { kind, event_id, relationship_id, source, status, timeline_node_id } = entry;
     if (kind !== 'delivery' || timeline_node_id || !event_id || !status) continue;
-    if (!conversation_id || !relationship_id || !source?.module || !source.id) continue;
-    const key = [conversation_id, relationship_id, event_id, source.module, source.id].join('\0');
+    if (!relationship_id || !source?.module || !source.id) continue;
+    const key = [relationship_id, event_id, source.module, source.id].join('\0');
     const stream = streams.get(key);
     if (stream) stream.push(entry);
     else streams.set(key, [entry]);

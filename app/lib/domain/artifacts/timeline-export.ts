@@ -1,4 +1,4 @@
-import type { TimelineExport } from '../../contracts/artifacts/relationship-views.js';
+import type { TimelineEntry, TimelineExport, TimelineNode } from '../../contracts/artifacts/relationship-views.js';
 import { relationshipTimeline, timelineOrder } from './relationship-timeline.js';
 
 export type TimelineSnapshot = Omit<
@@ -6,20 +6,42 @@ export type TimelineSnapshot = Omit<
   'format' | 'version' | 'exported_at' | 'time_unit' | 'capture_error' | 'nodes'
 >;
 
+/** Lets other work have its turn where a timeline is long. */
+interface Pace {
+  readonly due: boolean;
+  rest(): Promise<void>;
+}
+
 /** One conversation's timeline as a record that explains itself. */
-export function timelineExport(snapshot: TimelineSnapshot, captureError = '', now = Date.now()): TimelineExport {
+export async function timelineExport(
+  snapshot: TimelineSnapshot,
+  captureError: string,
+  pace: Pace,
+  now = Date.now(),
+): Promise<TimelineExport> {
   const { revision, coverage, conversation, artifacts, relationships, observations } = snapshot;
   const entries = [...snapshot.entries].sort(timelineOrder);
   const changed = new Set(
     observations.flatMap(({ id, targets }) =>
-      targets.filter((target) => target.changed).map((target) => JSON.stringify([id, target.id])),
+      targets.filter((target) => target.changed).map((target) => keyOf(id, target.id)),
     ),
   );
-  const marked = entries.map((entry) => {
-    const { kind, observation_id, source } = entry;
-    const isChange = kind === 'delivery' && changed.has(JSON.stringify([observation_id, source.id]));
-    return isChange ? { ...entry, recorded_change: true } : entry;
-  });
+  /** Entries of different events never share a node. */
+  const events = new Map<string, TimelineEntry[]>();
+  for (const entry of entries) {
+    if (pace.due) await pace.rest();
+    const isChange = entry.kind === 'delivery' && changed.has(keyOf(entry.observation_id, entry.source.id));
+    const marked = isChange ? { ...entry, recorded_change: true } : entry;
+    const event = events.get(entry.event_id ?? '');
+    if (event) event.push(marked);
+    else events.set(entry.event_id ?? '', [marked]);
+  }
+  const nodes: TimelineNode[] = [];
+  for (const event of events.values()) {
+    if (pace.due) await pace.rest();
+    for (const node of relationshipTimeline(event)) nodes.push(node);
+  }
+  nodes.sort((a, b) => timelineOrder(a.entries[0]!, b.entries[0]!));
   return {
     format: 'tavirn.conversation-timeline',
     version: 1,
@@ -31,11 +53,13 @@ export function timelineExport(snapshot: TimelineSnapshot, captureError = '', no
     conversation,
     artifacts,
     relationships,
-    nodes: relationshipTimeline(marked).map(({ id, entries }) => ({ id, entry_ids: entries.map((entry) => entry.id) })),
+    nodes: nodes.map((node) => ({ id: node.id, entry_ids: node.entries.map(({ id }) => id) })),
     entries,
     observations,
   };
 }
+
+const keyOf = (...ids: unknown[]) => ids.join('\0');
 
 export const timelineFileName = (conversationId: string, now = Date.now()): string =>
   `Tavirn-timeline-${conversationId.slice(0, 12)}-${new Date(now).toISOString().slice(0, 10)}.json`;

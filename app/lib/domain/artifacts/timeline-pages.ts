@@ -14,7 +14,7 @@ export interface ActivityNodes<Entry extends TimelineEntry = TimelineEntry> {
   /** The nodes that need attention, without the processing of their feedback. */
   nodes: TimelineNode<Entry>[];
   /** What became of each feedback. */
-  steps: ReadonlyMap<Entry, Entry[]>;
+  steps: { get(feedback: Entry): Entry[] | undefined };
 }
 
 export function activityNodes<Entry extends TimelineEntry>(
@@ -105,7 +105,10 @@ export function cutPage<Entry extends TimelineEntry>(
     node_total: shown.length,
     nodes: page,
     steps: new Map(
-      feedback.flatMap((entry) => (activity.steps.has(entry) ? [[entry, activity.steps.get(entry)!]] : [])),
+      feedback.flatMap((entry) => {
+        const steps = activity.steps.get(entry);
+        return steps ? [[entry, steps]] : [];
+      }),
     ),
     previous: start > 0 ? Math.max(0, start - limit) : null,
     next: start + limit < shown.length ? start + limit : null,

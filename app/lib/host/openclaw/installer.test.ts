@@ -135,6 +135,10 @@ test('an enable command that takes too long is judged by its effect', async () =
 
 test.each<[string, (folder: string, record: IntegrationRecord) => IntegrationRecord | undefined]>([
   ['a copy half written', (folder, record) => (rmSync(join(folder, 'connection.json')), record)],
+  [
+    'a folder deleted before it was complete',
+    (folder, record) => (rmSync(folder, { recursive: true }), { ...record, installPersisted: true }),
+  ],
   ['an account that left', () => undefined],
   ['a reload that never came', (_folder, record) => ({ ...record, reloadRequired: true })],
   ['an end just before the last step', (_folder, record) => record],

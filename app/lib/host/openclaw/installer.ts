@@ -104,8 +104,9 @@ export async function installAgentIntegration(options: InstallOptions): Promise<
     const installed = await readInstalledConnection(destination);
     const { installationId } = previous ?? {};
     const same = installationId !== undefined && isBoundTo(installed, { ...connection, installationId });
-    if (same && !options.refreshRuntime && isLoaded(previous, features))
+    if (same && !options.refreshRuntime && isLoaded(previous, features)) {
       return { ...previous, reused: true } as IntegrationRecord;
+    }
     const id = same ? installationId : randomUUID();
     if (!same) await writeConnection(destination, { ...connection, installationId: id });
     return { ...record(id), ...(await reload({})), enabled: true, reused: true };

@@ -53,14 +53,15 @@ export function createOpenClawHost(deps: Dependencies) {
    */
   async function settleBackup({ previous, onProgress, assertCurrent }: Installation) {
     const folder = destination();
-    if (!(await backupExists(folder))) return previous;
+    const leftover = await backupExists(folder);
     const id = (await readInstalledConnection(folder))?.installationId;
     if (!previous?.installed || !id || id !== previous.installationId) {
-      await restorePlugin(folder);
-      return previous;
+      if (leftover) await restorePlugin(folder);
+      // What OpenClaw once kept is gone, and can't be completed.
+      return previous && { ...previous, installPersisted: false };
     }
-    // The installation itself completes it.
-    if (previous.installPersisted) return previous;
+    // The installation itself completes what OpenClaw kept.
+    if (!leftover || previous.installPersisted) return previous;
     if (!previous.reloadRequired && !previous.activationPending) {
       await confirmAgentPluginBackup(folder, id);
       return previous;

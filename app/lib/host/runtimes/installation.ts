@@ -49,7 +49,7 @@ export async function earlierInstallation(
   return saved?.root === root && saved.service === service && saved.space === space ? saved : undefined;
 }
 
-export const installationIdOf = (previous: Manifest | undefined): string =>
+export const installationIdOf = (previous: Pick<Manifest, 'installationId'> | undefined): string =>
   hexID.test(previous?.installationId ?? '') ? previous!.installationId! : randomBytes(32).toString('hex');
 
 /** Each file in one step: an agent that starts just now may be reading it. */
@@ -68,6 +68,13 @@ export async function copyPrivately(from: string, to: string, names: readonly st
   }
 }
 
+/** Whether an account of this desktop keeps, or has kept, its installation there. */
+export function isManagedRoot(managedSpaces: string | undefined, found: string, instanceId: string): boolean {
+  if (!managedSpaces || !isAbsolute(found)) return false;
+  const [partition = '', folder, instance, ...deeper] = relative(managedSpaces, found).split(sep);
+  return hexID.test(partition) && folder === 'runtimes' && instance === instanceId && !deeper.length;
+}
+
 /** The installation of another account of this desktop, if that is what a runtime's own settings lead to. */
 export async function managedRuntimeConfig(
   managedSpaces: string | undefined,
@@ -76,13 +83,10 @@ export async function managedRuntimeConfig(
   runtime: string,
   instanceId: string,
 ): Promise<RuntimeConnectionConfig | undefined> {
-  if (!managedSpaces || !isAbsolute(found) || found === current) return undefined;
-  const inside = relative(managedSpaces, found);
-  const [partition = '', folder, instance, ...deeper] = inside.split(sep);
-  const known = hexID.test(partition) && folder === 'runtimes' && instance === instanceId && !deeper.length;
-  if (!known) return undefined;
+  if (found === current || !isManagedRoot(managedSpaces, found, instanceId)) return undefined;
   try {
-    if ((await realpath(found)) !== join(await realpath(managedSpaces), inside)) return undefined;
+    const inside = relative(managedSpaces!, found);
+    if ((await realpath(found)) !== join(await realpath(managedSpaces!), inside)) return undefined;
     const config = await readConfig(join(found, 'connection.json'));
     const same = config.runtime === runtime && config.instanceId === instanceId && config.root === found;
     return same ? config : undefined;

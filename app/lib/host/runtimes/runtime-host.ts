@@ -28,20 +28,22 @@ export type RunAgentCommand = (
 const sharedPlugins = new Set(['codex', 'hermes']);
 const homeVariables = ['CODEX_HOME', 'HERMES_HOME'];
 
+export function createAgentCommands(environment: () => NodeJS.ProcessEnv): RunAgentCommand {
+  return (executable, args, home, limit = 15_000) => {
+    const homes = Object.fromEntries(homeVariables.map((name) => [name, home]));
+    return run(executable, args, { env: { ...environment(), ...homes }, timeout: limit, maxOutput: 1024 * 1024 });
+  };
+}
+
 /** What everything that deals with native runtimes needs to know of this desktop. */
 export function createRuntimeHost(deps: Dependencies) {
   const { version, searchPath, node } = deps;
-
-  const runCommand: RunAgentCommand = (executable, args, home, limit = 15_000) => {
-    const homes = Object.fromEntries(homeVariables.map((name) => [name, home]));
-    return run(executable, args, { env: { ...deps.environment(), ...homes }, timeout: limit, maxOutput: 1024 * 1024 });
-  };
 
   return {
     version: () => version,
     searchPath: () => searchPath,
     node: () => node,
-    runCommand,
+    runCommand: createAgentCommands(deps.environment),
     installationOptions: (
       runtime: string,
     ): Pick<InstallerOptions, 'directory' | 'socket' | 'node' | 'managedSpaces'> => ({

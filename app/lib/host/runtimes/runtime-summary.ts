@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { hexID, readConfig, readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import type { RuntimeRow } from '../../contracts/desktop-status.js';
-import { Failure } from '../../contracts/failure.js';
+import { codeOf, Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../contracts/runtimes/installation.js';
 import type { Now } from '../../contracts/time.js';
@@ -29,6 +29,9 @@ const entries: Record<string, (manifest: Manifest) => string> = {
 };
 const hosted = new Set(['deepseek-harness', 'opencode']);
 
+/** The socket through which a conversation that lives in an application is reached. */
+const doorOf = ({ inbox, hostKey }: SessionRecord) => inbox ?? hostKey ?? '';
+
 type Runtimes = ProfileView['runtimes'];
 
 /** Tells how the account's installations are. */
@@ -55,15 +58,20 @@ export function createRuntimeSummary({ now, installedVersion, confirm }: Depende
     for (const _session of await reachable(await sessionsIn(join(root, 'desktop-sessions')))) add('desktop');
 
     async function reachable(records: SessionRecord[]): Promise<SessionRecord[]> {
-      const found = await Promise.all(
-        records.map(({ context }) =>
-          confirm(manifest, context).then(
-            () => true,
-            () => false,
-          ),
-        ),
-      );
-      return records.filter((_record, at) => found[at]);
+      const found: SessionRecord[] = [];
+      const silent = new Set<string>();
+      async function ask(record: SessionRecord): Promise<void> {
+        const failure = await confirm(manifest, record.context).then(() => '', codeOf);
+        if (!failure || failure === 'runtime_busy') found.push(record);
+        else if (failure === 'original_session_unavailable') silent.add(doorOf(record));
+      }
+      // Thousands may lie behind a door that nobody opens any more.
+      const open = records.filter(({ closed }) => !closed);
+      const first = new Map(open.map((record) => [doorOf(record), record]));
+      await Promise.all([...first.values()].map(ask));
+      const others = open.filter((record) => first.get(doorOf(record)) !== record && !silent.has(doorOf(record)));
+      await Promise.all(others.map(ask));
+      return found;
     }
   }
 

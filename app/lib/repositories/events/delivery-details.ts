@@ -9,11 +9,11 @@ import { attemptsOf, type Attempts } from './event-history-sqlite.js';
 const keyOf = (...ids: unknown[]) => ids.join('\0');
 
 /** Adds what was recorded with each delivery. That never changes. */
-export function addRecordedDetails(statePath: string, device: string, entries: readonly TimelineEntry[]): void {
+export function addRecordedDetails(db: Database, device: string, entries: readonly TimelineEntry[]): void {
   const deliveries = entries.filter(({ kind, observation_id }) => kind === 'delivery' && observation_id);
   if (deliveries.length === 0) return;
   const observations = new Set(deliveries.map(({ observation_id }) => observation_id));
-  const recorded = domainDB(statePath, 'events', (db) => recordedDetails(db, device, observations));
+  const recorded = recordedDetails(db, device, observations);
   for (const entry of deliveries) {
     const details = recorded.get(keyOf(entry.observation_id, entry.source.id));
     if (details) Object.assign(entry, details, { recorded_change: true });

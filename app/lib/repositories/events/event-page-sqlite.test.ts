@@ -21,7 +21,7 @@ test.each([
   ['only imported ids', (name: string) => (name.endsWith('2') ? name.toUpperCase() : name), false],
   ['canonical ids and a filter', (name: string) => eventId(name), true],
   ['imported ids and a filter', (name: string) => name, true],
-])('with %s, walking the pages shows every event once', (_name, idOf, filtered) => {
+])('with %s, walking the pages shows every event once', async (_name, idOf, filtered) => {
   const at = (name: string, created_at: number) => eventRecord(name, { id: idOf(name), created_at });
   const list = Array.from({ length: 12 }, (_, index) => at(`e${index}`, 1000 * Math.floor(index / 5)));
   const statePath = storeWith(list);
@@ -29,7 +29,7 @@ test.each([
   const seen: string[] = [];
   let cursor: EventPageQuery['cursor'] = null;
   for (let more = true; more;) {
-    const found = page(statePath, { ...query, cursor });
+    const found = await page(statePath, { ...query, cursor });
     expect(found.total).toBe(seen.length === 0 ? 12 : 13);
     seen.push(...found.rows.map(({ id }) => id));
     const last = found.rows.at(-1)!;
@@ -38,21 +38,21 @@ test.each([
     if (seen.length === 2) events.save(statePath, device, at('newer', 9000));
   }
   expect(seen.toSorted()).toEqual(list.map(({ id }) => id).toSorted());
-  expect(page(statePath, { ...query, cursor })).toEqual({ rows: [], total: 13, more: false });
+  expect(await page(statePath, { ...query, cursor })).toEqual({ rows: [], total: 13, more: false });
 });
 
-test('a page goes on after a saved signal, and ids of one time stand in their order', () => {
+test('a page goes on after a saved signal, and ids of one time stand in their order', async () => {
   const statePath = storeWith(['b', 'A', 'a', 'é', 'f'].map((id) => eventRecord(id, { id, created_at: 1234 })));
-  const ids = (query?: Partial<EventPageQuery>) => page(statePath, query).rows.map(({ id }) => id);
-  expect(ids()).toEqual(['a', 'A', 'b', 'é', 'f']);
-  expect(ids({ cursor: { time: 1.234, id: 'A' } })).toEqual(['b', 'é', 'f']);
+  const ids = async (query?: Partial<EventPageQuery>) => (await page(statePath, query)).rows.map(({ id }) => id);
+  expect(await ids()).toEqual(['a', 'A', 'b', 'é', 'f']);
+  expect(await ids({ cursor: { time: 1.234, id: 'A' } })).toEqual(['b', 'é', 'f']);
 
   const plain = storeWith([eventRecord('x', { created_at: 1000 }), eventRecord('y', { created_at: 2000 })]);
   const signal = { time: 2, id: `signal:${'0'.repeat(32)}` };
-  expect(page(plain, { cursor: signal }).rows.map(({ id }) => id)).toEqual([eventId('x')]);
+  expect((await page(plain, { cursor: signal })).rows.map(({ id }) => id)).toEqual([eventId('x')]);
 });
 
-test('filters look at every event, and take the text as it is', () => {
+test('filters look at every event, and take the text as it is', async () => {
   const sent = agentTarget({ id: 'n', target_kind: 'notification', target_type: 'lark', status: 'sent' });
   const statePath = storeWith([
     eventRecord('one', { created_at: 1000, title: '100% ÄRGER', text: 'say "hi"' }),
@@ -72,9 +72,9 @@ test('filters look at every event, and take the text as it is', () => {
     [{ q: '\\"hi\\"', platform: 'github' }, ['one']],
   ];
   for (const [query, names] of cases) {
-    const { rows, total } = page(statePath, query);
+    const { rows, total } = await page(statePath, query);
     expect([query, rows.map((row) => row.source_event_id)]).toEqual([query, names]);
     expect(total).toBe(names.length);
-    expect(page(statePath, { ...query, limit: 1 })).toMatchObject({ total, more: total > 1 });
+    expect(await page(statePath, { ...query, limit: 1 })).toMatchObject({ total, more: total > 1 });
   }
 });

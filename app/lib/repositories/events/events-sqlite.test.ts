@@ -164,10 +164,10 @@ test('observations from before the change history are kept and recognised', () =
   expect(events.observations(statePath, device).map(({ id }) => id)[0]).toBe('observation:v1:x');
 });
 
-test('a cleared event stays away; only its source is noted', () => {
+test('a cleared event stays away; only its source is noted', async () => {
   const statePath = newStore();
   events.save(statePath, device, seen(10), commit('a'));
-  clearStoredHistory(statePath, device);
+  await clearStoredHistory(statePath, device);
   expect(events.save(statePath, device, seen(20, { status: 'done' }), commit('b'))).toBe(false);
   expect(events.all(statePath, device)).toEqual([]);
   expect(events.progress(statePath, device, 'feed/b')).toEqual({ fingerprint: '1:2', status: 'ok' });

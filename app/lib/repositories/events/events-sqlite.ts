@@ -27,7 +27,7 @@ import {
   type Attempts,
   type HistoryRow,
 } from './event-history-sqlite.js';
-import { readEventPage, type EventPage, type EventPageQuery } from './event-page-sqlite.js';
+import { readEventPage } from './event-page-sqlite.js';
 import { parsed } from '../queries.js';
 import {
   advance,
@@ -93,8 +93,7 @@ export const eventsRepository = {
     return domainDB(statePath, 'events', (db) => eventsInBatches(db, device, batches));
   },
 
-  page: (statePath: string, device: string, query: EventPageQuery): EventPage =>
-    domainDB(statePath, 'events', (db) => readEventPage(db, device, query)),
+  page: readEventPage,
 
   /** Hands `read` a test for ids under which a stored event is known. It holds during the call only. */
   withAliases<Result>(statePath: string, device: string, read: (isAlias: (id: string) => boolean) => Result): Result {

@@ -16,12 +16,13 @@ import type { RelationshipSnapshot } from '../../contracts/artifacts/relationshi
 import type { DeliveryTarget, TimelineFields } from '../../data-contracts/index.js';
 import { compareIds } from '../../domain/events/id-order.js';
 import { hash } from '../../domain/facts.js';
+import { createPace } from '../../host/journal/pace.js';
 import { agentsRepository } from '../agents-sqlite.js';
 import { addCurrentStatuses } from '../events/delivery-details.js';
 import { eventsRepository } from '../events/events-sqlite.js';
 import { createRelationsRepository } from './relations-sqlite.js';
 import { clearStoredHistory, domainDB, migrateDomains, readDomain } from '../storage/index.js';
-import { completeEntries, timelineEntries, timelineRows } from './timeline-sqlite.js';
+import { completeEntries, readTimeline } from './timeline-sqlite.js';
 import { createTimelineDiagnostics } from './timeline-diagnostics-sqlite.js';
 
 const otherBinding = 'e'.repeat(32);
@@ -142,21 +143,21 @@ test('an obsolete delivery goes only while it is still the same one', () => {
   expect(revision()).toBe(2);
 });
 
-test('entries of a cleared event are passed over', () => {
+test('entries of a cleared event are passed over', async () => {
   saveEvent('one', 'a');
-  clearStoredHistory(statePath, device);
+  await clearStoredHistory(statePath, device);
   save([timelineEntry(), feedback('one'), delivery('one', 'a')]);
   expect(entryIds()).toEqual([timelineEntry().id]);
 });
 
-test('what belongs to a deleted binding is neither shown nor written', () => {
+test('what belongs to a deleted binding is neither shown nor written', async () => {
   saveEvent('one', 'a');
   save([timelineEntry(), feedback('one')]);
   deleted = new Set([bindingId]);
   expect(read()).toMatchObject({ relationships: [], artifacts: [], conversation: {} });
   expect(relations.eventEntries(statePath, device, eventId('one'))).toEqual([]);
   expect(relations.overview(statePath, device, { offset: 0, limit: 9 })).toMatchObject({ items: [], total: 0 });
-  expect(() => diagnostics.readTimelineDiagnostics(statePath, device, conversationId)).toThrow(
+  await expect(diagnostics.readTimelineDiagnostics(statePath, device, conversationId)).rejects.toThrow(
     'relationship_not_found',
   );
   expect(relations.deletionScope(statePath, device, conversationId)).toEqual({
@@ -180,12 +181,11 @@ test('an artifact goes with its last relationship', () => {
   expect([artifacts(), revision()]).toEqual([0, 3]);
 });
 
-test('a timeline tells what became of its deliveries, and completes the page that is shown', () => {
+test('a timeline tells what became of its deliveries, and completes the page that is shown', async () => {
   saveEvent('one', 'a', { wait_reason: 'agent_busy' }, { 'task-1': 1 });
   saveEvent('one', 'b', { status: 'failed', failure_cause: 'exit', updated_at: 2000 }, { 'task-1': 2 });
   save([feedback('one'), delivery('one', 'a'), delivery('one', 'b', { status: 'failed' })]);
-  const rows = timelineRows(statePath, device, conversationId);
-  const shown = timelineEntries(statePath, device, conversationId, { rows });
+  const shown = await readTimeline(statePath, device, conversationId, createPace());
   addCurrentStatuses(statePath, device, shown);
   shown.sort((a, b) => compareIds(a.id, b.id));
   expect(shown).toMatchObject([
@@ -194,8 +194,8 @@ test('a timeline tells what became of its deliveries, and completes the page tha
     { kind: 'feedback' },
   ]);
   const ids = shown.map(({ id }) => id);
-  expect(timelineEntries(statePath, device, conversationId, { ids })).toHaveLength(3);
-  expect(timelineEntries(statePath, device, 'another', { ids })).toEqual([]);
+  expect(await readTimeline(statePath, device, conversationId, createPace(), ids)).toHaveLength(3);
+  expect(await readTimeline(statePath, device, 'another', createPace(), ids)).toEqual([]);
 
   const [first, , last] = shown;
   expect(completeEntries(statePath, device, [last!, first!])).toMatchObject([{ text: 'long' }, { attempts: 1 }]);
@@ -224,7 +224,7 @@ test('the entries of an event are those that a search through all finds', () => 
   ]);
 });
 
-test('the export of a timeline holds every step of its own deliveries only', () => {
+test('the export of a timeline holds every step of its own deliveries only', async () => {
   saveEvent('one', 'a', {}, { 'task-1': 1 });
   const other = agentTarget({ id: 'task-2', relationship: { binding_id: otherBinding } });
   const notice = agentTarget({ id: 'n', target_kind: 'notification', target_type: 'lark' });
@@ -232,7 +232,7 @@ test('the export of a timeline holds every step of its own deliveries only', () 
   eventsRepository.save(statePath, device, eventRecord('one', { observed_at: 2000, targets }));
   save([feedback('one'), delivery('one', 'a')]);
 
-  const exported = diagnostics.readTimelineDiagnostics(statePath, device, conversationId);
+  const exported = await diagnostics.readTimelineDiagnostics(statePath, device, conversationId);
   expect(exported.observations).toMatchObject([
     {
       ...{ id: observation('a'), event_id: eventId('one'), source_event_id: 'one', provider: 'github' },

@@ -4,33 +4,41 @@ import type { TimelineObservation } from '../../contracts/artifacts/relationship
 import { Failure } from '../../contracts/failure.js';
 import type { DeliveryTarget, Stored } from '../../data-contracts/index.js';
 import type { TimelineSnapshot } from '../../domain/artifacts/timeline-export.js';
+import { createPace, type Pace } from '../../host/journal/pace.js';
 import { attemptsOf, inHistoryOrder, processHistoryRows, type ProcessRow } from '../events/event-history-sqlite.js';
-import { byId, parsed, relationshipsOf, visible } from '../queries.js';
-import { domainDB, get, meta, statement, withDomainStorage } from '../storage/index.js';
+import { parsed, relationshipsOf, visible } from '../queries.js';
+import { domainDB, get, meta, readSnapshot, statement, withDomainStorage } from '../storage/index.js';
 
 /** The data of one conversation's exported timeline. It never shows deliveries to other conversations. */
 export function createTimelineDiagnostics({ deletedBindingIDs }: Pick<ArtifactBindingStore, 'deletedBindingIDs'>) {
   return { readTimelineDiagnostics, assertTimelineSnapshot };
 
-  function readTimelineDiagnostics(statePath: string, device: string, conversationId: string): TimelineSnapshot {
-    return withDomainStorage(statePath, () => {
-      const relations = domainDB(statePath, 'relations', (db) => {
-        const deleted = JSON.stringify([...deletedBindingIDs(statePath, device)]);
-        const relationships = relationshipsOf(db, device, deleted, conversationId);
-        if (relationships.length === 0) throw new Failure('relationship_not_found');
-        const { revision, coverage } = meta(db, device);
-        return {
-          ...{ revision, coverage, relationships },
-          artifacts: [...new Set(relationships.map((row) => row.artifact_id))].map((id) =>
-            get(db, 'artifacts', device, id),
-          ),
-          entries: entriesOf(db, device, deleted, conversationId),
-        };
-      });
-      const conversation = domainDB(statePath, 'agents', (db) => get(db, 'conversations', device, conversationId));
-      if (!conversation) throw new Failure('domain_reference_missing');
-      return { ...relations, conversation, observations: observationsOf(statePath, device, relations.entries) };
+  /** In steps: a long timeline takes seconds. */
+  async function readTimelineDiagnostics(
+    statePath: string,
+    device: string,
+    conversationId: string,
+  ): Promise<TimelineSnapshot> {
+    const pace = createPace();
+    const deleted = JSON.stringify([...deletedBindingIDs(statePath, device)]);
+    const relations = await readSnapshot(statePath, 'relations', async (db) => {
+      const relationships = relationshipsOf(db, device, deleted, conversationId);
+      if (relationships.length === 0) throw new Failure('relationship_not_found');
+      const { revision, coverage } = meta(db, device);
+      return {
+        ...{ revision, coverage, relationships },
+        artifacts: [...new Set(relationships.map((row) => row.artifact_id))].map((id) =>
+          get(db, 'artifacts', device, id),
+        ),
+        entries: await entriesOf(db, device, deleted, conversationId, pace),
+      };
     });
+    const conversation = domainDB(statePath, 'agents', (db) => get(db, 'conversations', device, conversationId));
+    if (!conversation) throw new Failure('domain_reference_missing');
+    const observations = await readSnapshot(statePath, 'events', (db) =>
+      observationsOf(db, device, relations.entries, pace),
+    );
+    return { ...relations, conversation, observations };
   }
 
   /** Fails when something that was exported is gone. Other changes don't spoil an export. */
@@ -52,17 +60,28 @@ export function createTimelineDiagnostics({ deletedBindingIDs }: Pick<ArtifactBi
   }
 }
 
-function entriesOf(db: Database, device: string, deleted: string, conversation: string): Stored<'timeline_entries'>[] {
-  const shown = `SELECT payload FROM timeline_entries
-    WHERE device = :device AND conversation_id = :conversation AND ${visible('relationship_id', ':deleted')} ${byId}`;
-  return parsed(statement(db, shown).all({ device, deleted, conversation }));
+const portion = 500;
+
+async function entriesOf(db: Database, device: string, deleted: string, conversation: string, pace: Pace) {
+  const own = `SELECT rowid AS row FROM timeline_entries
+    WHERE device = :device AND conversation_id = :conversation AND ${visible('relationship_id', ':deleted')}`;
+  const rows = statement<[object], { row: number }>(db, own).all({ device, deleted, conversation });
+  const some = 'SELECT payload FROM timeline_entries WHERE rowid IN (SELECT value FROM json_each(?))';
+  const entries: Stored<'timeline_entries'>[] = [];
+  for (let start = 0; start < rows.length; start += portion) {
+    if (pace.due) await pace.rest();
+    const chosen = JSON.stringify(rows.slice(start, start + portion).map(({ row }) => row));
+    for (const entry of parsed<Stored<'timeline_entries'>>(statement(db, some).all(chosen))) entries.push(entry);
+  }
+  return entries;
 }
 
-function observationsOf(
-  statePath: string,
+async function observationsOf(
+  db: Database,
   device: string,
-  entries: Stored<'timeline_entries'>[],
-): TimelineObservation[] {
+  entries: readonly Stored<'timeline_entries'>[],
+  pace: Pace,
+): Promise<TimelineObservation[]> {
   /** By event: the relationship of each of its targets. */
   const events = new Map<string, Map<string, string>>();
   for (const { event_id, source, relationship_id } of entries) {
@@ -70,26 +89,25 @@ function observationsOf(
     const targets = events.get(event_id) ?? new Map<string, string>();
     events.set(event_id, targets.set(source.id, relationship_id));
   }
-  return domainDB(statePath, 'events', (db) =>
-    [...events].flatMap(([event_id, relationships]) =>
-      processHistoryRows(db, device, event_id, true).flatMap((row): TimelineObservation[] => {
-        const targets = row.event.targets.filter(({ id, target_type, relationship }) => {
-          const own = relationships.get(id);
-          const binding = relationship?.binding_id;
-          return target_type === 'openclaw' && own !== undefined && (!binding || binding === own);
-        });
-        if (targets.length === 0) return [];
-        const { id, source_commit_id, occurrence_kind, recorded_at, sequence } = row;
-        const { source_event_id, provider } = row.event;
-        return [
-          {
-            ...{ id, event_id, source_event_id, provider, source_commit_id, occurrence_kind, recorded_at, sequence },
-            targets: targets.map((target) => stepOf(row, target)),
-          },
-        ];
-      }),
-    ),
-  ).sort(inHistoryOrder);
+  const observations: TimelineObservation[] = [];
+  for (const [event_id, relationships] of events) {
+    if (pace.due) await pace.rest();
+    for (const row of processHistoryRows(db, device, event_id, true)) {
+      const targets = row.event.targets.filter(({ id, target_type, relationship }) => {
+        const own = relationships.get(id);
+        const binding = relationship?.binding_id;
+        return target_type === 'openclaw' && own !== undefined && (!binding || binding === own);
+      });
+      if (targets.length === 0) continue;
+      const { id, source_commit_id, occurrence_kind, recorded_at, sequence } = row;
+      const { source_event_id, provider } = row.event;
+      observations.push({
+        ...{ id, event_id, source_event_id, provider, source_commit_id, occurrence_kind, recorded_at, sequence },
+        targets: targets.map((target) => stepOf(row, target)),
+      });
+    }
+  }
+  return observations.sort(inHistoryOrder);
 }
 
 function stepOf(row: ProcessRow, target: DeliveryTarget): TimelineObservation['targets'][number] {

@@ -1,26 +1,56 @@
 import type { TimelineEntry } from '../../contracts/artifacts/relationship-views.js';
 import type { Stored } from '../../data-contracts/index.js';
+import type { Pace } from '../../host/journal/pace.js';
 import { addRecordedDetails } from '../events/delivery-details.js';
 import { parsed } from '../queries.js';
-import { domainDB, statement, withDomainStorage } from '../storage/index.js';
+import { domainDB, readSnapshot, statement } from '../storage/index.js';
 
 type Entry = Stored<'timeline_entries'>;
-
-/** What a timeline holds, as numbers to read its entries by. */
-export function timelineRows(statePath: string, device: string, conversation: string): number[] {
-  const own = 'SELECT rowid AS row FROM timeline_entries WHERE device = ? AND conversation_id = ?';
-  return domainDB(statePath, 'relations', (db) =>
-    statement<string[], { row: number }>(db, own)
-      .all(device, conversation)
-      .map(({ row }) => row),
-  );
-}
 
 /* Without the pluses SQLite would walk through the whole conversation, or device, to find a few entries. */
 
 const fields = ['kind', 'source', 'caused_by', 'occurred_at', 'received_at', 'observed_at', 'observation_id'] as const;
 const moreFields = ['source_sequence', 'event_id', 'batch_id', 'status', 'error', 'native_id'] as const;
 const paths = [...fields, ...moreFields].map((name) => `'$.${name}'`).join();
+const compact = `SELECT id, relationship_id, json_extract(payload, ${paths}) AS fields FROM timeline_entries`;
+const byIds = `${compact} WHERE id IN (SELECT value FROM json_each(?)) AND device = ? AND +conversation_id = ?`;
+const byRows = `${compact} WHERE rowid IN (SELECT value FROM json_each(?)) AND +device = ? AND +conversation_id = ?`;
+
+/** How many entries are read at once: some 10 ms of work. */
+const portion = 500;
+
+/**
+ * Reads a conversation's timeline as the grouping needs it, as it is right now however long that takes:
+ * all of it, or the entries with these ids. What is gone, or in another conversation, is left out.
+ */
+export function readTimeline(
+  statePath: string,
+  device: string,
+  conversation: string,
+  pace: Pace,
+  ids?: readonly string[],
+): Promise<TimelineEntry[]> {
+  return readSnapshot(statePath, 'relations', (relations) =>
+    readSnapshot(statePath, 'events', async (events) => {
+      const all = 'SELECT rowid AS row FROM timeline_entries WHERE device = ? AND conversation_id = ?';
+      const keys =
+        ids ??
+        statement<string[], { row: number }>(relations, all)
+          .all(device, conversation)
+          .map(({ row }) => row);
+      const chosen = statement<string[], Row>(relations, ids ? byIds : byRows);
+      const entries: TimelineEntry[] = [];
+      for (let start = 0; start < keys.length; start += portion) {
+        if (pace.due) await pace.rest();
+        const rows = chosen.all(JSON.stringify(keys.slice(start, start + portion)), device, conversation);
+        const some = rows.map((row) => entryOf(row, conversation));
+        addRecordedDetails(events, device, some);
+        for (const entry of some) entries.push(entry);
+      }
+      return entries;
+    }),
+  );
+}
 
 /** The same entries with all that is stored of them. */
 export function completeEntries<Shown extends { id: string }>(
@@ -36,27 +66,6 @@ export function completeEntries<Shown extends { id: string }>(
 }
 
 type Row = Record<'id' | 'relationship_id' | 'fields', string>;
-
-/** Entries as the grouping needs them, by their rows or ids. What is gone, or in another conversation, is left out. */
-export function timelineEntries(
-  statePath: string,
-  device: string,
-  conversation: string,
-  which: { rows: readonly number[] } | { ids: readonly string[] },
-): TimelineEntry[] {
-  const [key, values] = 'rows' in which ? ['rowid', which.rows] : ['id', which.ids];
-  const chosen = `SELECT id, relationship_id, json_extract(payload, ${paths}) AS fields FROM timeline_entries
-    WHERE ${key} IN (SELECT value FROM json_each(?)) AND ${key === 'id' ? 'device' : '+device'} = ?
-      AND +conversation_id = ?`;
-  return withDomainStorage(statePath, () => {
-    const rows = domainDB(statePath, 'relations', (db) =>
-      statement<string[], Row>(db, chosen).all(...[JSON.stringify(values), device, conversation]),
-    );
-    const entries = rows.map((row) => entryOf(row, conversation));
-    addRecordedDetails(statePath, device, entries);
-    return entries;
-  });
-}
 
 /** Written out: there may be many thousands. */
 function entryOf({ id, relationship_id, fields }: Row, conversation_id: string): TimelineEntry {

@@ -2,6 +2,7 @@ import { readdirSync, lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemCode } from '../../contracts/failure.js';
 import { withDomainStorage, type GateOptions } from './gate.js';
+import { openForVerification } from './snapshot.js';
 
 /** Brings one account's stores up to date and verifies everything in them. */
 export function migrateDomains(statePath: string, options: GateOptions = {}): { namespace_id: string; ready: true } {
@@ -14,6 +15,13 @@ export function migrateDomains(statePath: string, options: GateOptions = {}): { 
 /** The same for every account below a data folder that has stores. The first failure ends it. */
 export function migrateAccountDomains(root: string, options: GateOptions = {}): void {
   for (const statePath of accountStores(root)) migrateDomains(statePath, options);
+}
+
+/** Brings them up to date, tells that they can be used, and verifies them only then. */
+export function openAccountDomains(root: string, opened: () => void, options: GateOptions = {}): void {
+  const verifications = accountStores(root).map((statePath) => openForVerification(statePath, options));
+  opened();
+  for (const verify of verifications) verify();
 }
 
 export function accountStores(root: string): string[] {

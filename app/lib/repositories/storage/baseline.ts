@@ -15,7 +15,7 @@ import { storeJob, versionOf, type Job } from './coordination.js';
 import type { GateContext, Progress } from './gate.js';
 import { recordStep } from './ledger.js';
 import { transaction } from './sqlite.js';
-import { verifyDB, verifyReferences } from './verify.js';
+import { verifyDB, verifyFiles, verifyReferences } from './verify.js';
 
 export interface BaselineJob extends Job {
   id: 'migrate-v2';
@@ -75,7 +75,7 @@ export function reachBaseline(
       job.domain_progress[domain] = 2;
       storeJob(control, job);
     }
-    for (const domain of domains) verifyDB(files[domain], domain, namespace_id);
+    verifyFiles(files, namespace_id);
     verifyReferences(files);
     delete job.error_code;
     storeJob(control, { ...job, phase: 'complete', completed_at_ms: Date.now() } as BaselineJob);

@@ -14,6 +14,9 @@ export interface ClearJob extends Job {
   completed_at_ms?: number;
 }
 
+/** The clearings that this process is doing in slices: its other entries leave them alone. */
+export const underWay = new Set<string>();
+
 /** Carries a clearing on from its stored phase to its end. */
 export function applyClear(
   control: Database,
@@ -32,6 +35,8 @@ export function applyClear(
     storeJob(control, job);
   }
   transaction(events, () => {
+    // SQLite would look through all receipts of the device for each event.
+    events.prepare('DELETE FROM event_commit_receipts WHERE device = ?').run(device);
     events.prepare('DELETE FROM events WHERE device = ?').run(device);
     raiseRevision(events, device);
   });
@@ -41,7 +46,7 @@ export function applyClear(
   storeJob(control, { ...job, phase: 'complete', completed_at_ms: Date.now() } as ClearJob);
 }
 
-function raiseRevision(db: Database, device: string): void {
+export function raiseRevision(db: Database, device: string): void {
   const stored = db.prepare<[string], string>(`SELECT payload FROM metadata WHERE device = ? AND id = 'state'`).pluck();
   const text = stored.get(device);
   const state = text === undefined ? { id: 'state', schema_version: 2, revision: 0 } : JSON.parse(text);

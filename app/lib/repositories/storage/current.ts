@@ -30,11 +30,15 @@ export function isCurrent(file: string, domain: Domain, namespace_id: string, op
 const settlingTime = 2000;
 
 function stateOf(file: string): string | undefined {
-  let state = '';
-  for (const path of [file, `${file}-wal`]) {
+  const changed = [file, `${file}-wal`].map((path) => lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0);
+  return Date.now() - Math.max(...changed) <= settlingTime ? undefined : stampOf(file);
+}
+
+/** Moves with every change of a database. */
+export function stampOf(file: string): string {
+  const stamps = [file, `${file}-wal`].map((path) => {
     const info = lstatSync(path, { bigint: true, throwIfNoEntry: false });
-    if (info && Date.now() - Number(info.ctimeMs) <= settlingTime) return undefined;
-    state += info ? `${info.dev} ${info.ino} ${info.size} ${info.mtimeNs} ${info.ctimeNs} ` : 'none ';
-  }
-  return state;
+    return info ? `${info.dev} ${info.ino} ${info.size} ${info.mtimeNs} ${info.ctimeNs}` : 'none';
+  });
+  return stamps.join(' ');
 }

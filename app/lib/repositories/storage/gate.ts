@@ -9,6 +9,8 @@ import { finished, openDomainFile, statement } from './sqlite.js';
 export interface Progress {
   phase: string;
   domain?: string;
+  /** How much of the file is done, from 0 to 1. */
+  share?: number;
 }
 
 export interface GateOptions {

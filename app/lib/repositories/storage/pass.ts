@@ -12,7 +12,7 @@ import {
 } from '../../storage-migrations/sqlite/index.js';
 import { backupsFolder, copyDatabase, fileDigest, flush } from './backups.js';
 import { reachBaseline, type BaselineJob } from './baseline.js';
-import { applyClear, type ClearJob } from './clear-step.js';
+import { applyClear, underWay, type ClearJob } from './clear-step.js';
 import { readJob, storeJob, versionOf, type Job } from './coordination.js';
 import { isCurrent } from './current.js';
 import { domainFile } from './files.js';
@@ -20,7 +20,7 @@ import type { GateContext, GateOptions } from './gate.js';
 import { tableNames, verifyLayout } from './layout.js';
 import { recordStep } from './ledger.js';
 import { openDomainFile, statement, transaction } from './sqlite.js';
-import { verifyDB, verifyReferences } from './verify.js';
+import { verifyDB, verifyFiles, verifyReferences } from './verify.js';
 
 /** Connections of one gate entry that nobody works with right now. They are closed with the gate. */
 export type OpenStores = Map<Domain, Database>;
@@ -89,7 +89,7 @@ function bringUpToDate(context: GateContext, files: Record<Domain, Database>, op
   }
 
   if (options.verify) {
-    for (const domain of domains) verifyDB(files[domain], domain, namespace_id);
+    verifyFiles(files, namespace_id, options.onProgress);
     verifyReferences(files);
   }
 }
@@ -98,7 +98,7 @@ function unfinishedJobs(control: Database): string[] {
   const open = `SELECT id FROM operations WHERE json_extract(payload, '$.phase') IS NOT 'complete' ORDER BY rowid`;
   return statement<[], { id: string }>(control, open)
     .all()
-    .map(({ id }) => id);
+    .flatMap(({ id }) => (underWay.has(id) ? [] : id));
 }
 
 const eventsTask = 'migrate-events-v3';

@@ -205,16 +205,19 @@ test('a first-version record that cannot be converted keeps its file', () => {
   events.close();
 });
 
-test('clearing hides the events of one device and keeps everything else', () => {
+test('clearing hides the events of one device and keeps everything else', async () => {
   const statePath = filledStore();
   domainDB(statePath, 'events', (db) => put(db, 'events', 'device-2', eventRecord('one')));
-  clearStoredHistory(statePath, device);
+  const cleared = clearStoredHistory(statePath, device);
+  // It goes on in slices; nobody else who enters meanwhile has to finish it.
+  expect(readDomain(statePath, 'events', 'events', device)).toHaveLength(2);
+  await cleared;
   expect(readDomain(statePath, 'events', 'events', device)).toEqual([]);
   expect(readDomain(statePath, 'events', 'events', 'device-2')).toHaveLength(1);
   expect(readDomain(statePath, 'relations', 'timeline_entries', device)).toMatchObject([{ kind: 'association' }]);
   expect(eventIsHidden(statePath, device, eventId('one'))).toBe(true);
   expect(eventIsHidden(statePath, 'device-2', eventId('one'))).toBe(false);
-  expect(domainDB(statePath, 'relations', (db) => meta(db, device).revision)).toBe(2);
+  expect(domainDB(statePath, 'relations', (db) => meta(db, device).revision)).toBeGreaterThan(1);
 });
 
 test('every account with stores is checked, nothing else below "spaces"', () => {

@@ -1,54 +1,46 @@
 import type { Checkpoint, CheckpointCounts } from '../../../repositories/checkpoints-sqlite.js';
 
-/** The stored checkpoints, held so that a look at the journals needn't read them again. */
-export function createCheckpoints() {
-  const fingerprints = new Map<string, string>();
-  /** Every status other than "ok". */
-  const statuses = new Map<string, string>();
-  let counts: CheckpointCounts | null = null;
+/** How many sources were imported or passed over, and which still wait. The checkpoints themselves stay in the store. */
+export function createCheckpointCounts() {
+  const waiting = new Map<string, Checkpoint>();
+  let imported = 0;
+  let skipped = 0;
 
-  function setStatus(source: string, status: string): void {
-    if (status === (statuses.get(source) ?? 'ok')) return;
-    counts = null;
-    if (status === 'ok') statuses.delete(source);
-    else statuses.set(source, status);
+  function count(status: string | undefined, by: 1 | -1): void {
+    if (status === 'legacy_imported') imported += by;
+    else if (status?.startsWith('legacy_skipped:')) skipped += by;
   }
 
   return {
-    /** Whether the source needs no reading in this state. */
-    settled(source: string, fingerprint: string): boolean {
-      const status = statuses.get(source) ?? 'ok';
-      if (status.startsWith('legacy_skipped:')) return true;
-      return fingerprints.get(source) === fingerprint && !status.startsWith('pending:');
+    /** A source that waited and is gone. */
+    forget: (source: string) => void waiting.delete(source),
+    /** Notes what became of a source; undefined stands for no checkpoint. */
+    move(source: string, before: Checkpoint | undefined, now: Checkpoint | undefined): void {
+      count(before?.status, -1);
+      count(now?.status, 1);
+      if (isWaiting(now)) waiting.set(source, now);
+      else waiting.delete(source);
     },
-    has: ({ id, fingerprint, status }: Checkpoint) =>
-      fingerprints.get(id) === fingerprint && (statuses.get(id) ?? 'ok') === status,
-    note({ id, fingerprint, status }: Checkpoint): void {
-      fingerprints.set(id, fingerprint);
-      setStatus(id, status);
+    waiting: (): Iterable<Checkpoint> => waiting.values(),
+    totals(): CheckpointCounts {
+      const reasons = new Map<string, number>();
+      for (const { status } of waiting.values()) {
+        const reason = status.slice('pending:'.length);
+        reasons.set(reason, (reasons.get(reason) ?? 0) + 1);
+      }
+      return { imported, skipped, pending: waiting.size, pending_reasons: Object.fromEntries(reasons) };
     },
-    forget(source: string): void {
-      fingerprints.delete(source);
-      setStatus(source, 'ok');
-    },
-    pending: () => [...statuses].flatMap(([id, status]) => (status.startsWith('pending:') ? [id] : [])),
-    count: (): CheckpointCounts => (counts ??= countStatuses(statuses.values())),
   };
 }
 
-function countStatuses(statuses: Iterable<string>): CheckpointCounts {
-  const counts = { imported: 0, skipped: 0, pending: 0 };
-  const reasons = new Map<string, number>();
-  for (const status of statuses) {
-    if (status === 'legacy_imported') counts.imported++;
-    else if (status.startsWith('legacy_skipped:')) counts.skipped++;
-    else if (status.startsWith('pending:')) {
-      counts.pending++;
-      const reason = status.slice('pending:'.length);
-      reasons.set(reason, (reasons.get(reason) ?? 0) + 1);
-    }
-  }
-  return { ...counts, pending_reasons: Object.fromEntries(reasons) };
-}
+export type CheckpointCounter = ReturnType<typeof createCheckpointCounts>;
 
-export type Checkpoints = ReturnType<typeof createCheckpoints>;
+const isWaiting = (checkpoint: Checkpoint | undefined): checkpoint is Checkpoint =>
+  checkpoint?.status.startsWith('pending:') ?? false;
+
+/** Whether a source needs no reading in this state. */
+export function isSettled(checkpoint: Checkpoint | undefined, fingerprint: string): boolean {
+  if (!checkpoint) return false;
+  if (checkpoint.status.startsWith('legacy_skipped:')) return true;
+  return checkpoint.fingerprint === fingerprint && !isWaiting(checkpoint);
+}

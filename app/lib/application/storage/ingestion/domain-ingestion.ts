@@ -3,8 +3,7 @@ import type { Metadata } from '../../../data-contracts/index.js';
 import { createPace } from '../../../host/journal/pace.js';
 import type { CheckpointCounts } from '../../../repositories/checkpoints-sqlite.js';
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
-import { keepStoresOpen } from '../../../repositories/ingestion-reads.js';
-import { withDomainStorage } from '../../../repositories/storage/index.js';
+import { keepStoresOpen, withDomainStorage } from '../../../repositories/storage/index.js';
 import { createJournalCapture, type IngestionStorage, type JournalOwner } from './journal-capture.js';
 import { createRelationshipUpdate, type RelationshipUpdateDeps } from './relationship-update.js';
 
@@ -46,7 +45,7 @@ export function createDomainIngestion({ now = Date.now, ...deps }: DomainIngesti
         }),
     };
     const relationships = createRelationshipUpdate(owner, { ...deps, now, storage, revision: () => state.revision });
-    const capture = createJournalCapture(owner, { eventsStore, now, storage, saved: relationships.touch });
+    const capture = createJournalCapture(owner, { eventsStore, now, storage, saved: relationships.received });
     return {
       ...{ owner, state, relationships, capture },
       /** Whether anything was done since the last call. */

@@ -1,18 +1,26 @@
 import type { FormerBatch } from '../../../repositories/ingestion-reads.js';
 import type { HistoryRow } from '../../../repositories/events/event-history-sqlite.js';
 
-/** Groups of one name: events by binding, by former batch and so on. */
-function createGroups() {
-  const groups = new Map<string, Set<string>>();
+/** Groups of one name: events by binding, by former batch and so on. Most have one member. */
+function createGroups<Name, Member extends string | number>() {
+  const groups = new Map<Name, Member | Set<Member>>();
   return {
-    add(name: string, member: string): void {
+    add(name: Name, member: Member): void {
       const group = groups.get(name);
-      if (group) group.add(member);
-      else groups.set(name, new Set([member]));
+      if (group === undefined) groups.set(name, member);
+      else if (group instanceof Set) group.add(member);
+      else if (group !== member) groups.set(name, new Set([group, member]));
     },
-    of: (name: string): Iterable<string> => groups.get(name) ?? [],
+    of(name: Name): Member[] {
+      const group = groups.get(name);
+      if (group === undefined) return [];
+      return group instanceof Set ? [...group] : [group];
+    },
   };
 }
+
+/** Two notices with the same number only cost a look too many. */
+const noticeNumber = (key: string) => parseInt(key.slice(0, 7), 16);
 
 interface Findings {
   unmatched_events: number;
@@ -24,9 +32,10 @@ interface Findings {
  * and what each part contributes to the totals.
  */
 export function createHistoryIndex() {
-  const byBinding = createGroups();
-  const byFormerBatch = createGroups();
-  const byNotice = new Map<string, string>();
+  /* There is an entry for each event of the whole history: these hold numbers. */
+  const byBinding = createGroups<string, number>();
+  const byNotice = createGroups<number, number>();
+  const byFormerBatch = createGroups<string, string>();
   /* By one event of each group that was projected together. */
   const unmatched = new Map<string, number>();
   const warnings = new Map<string, readonly string[]>();
@@ -35,17 +44,17 @@ export function createHistoryIndex() {
 
   return {
     addFormerBatch: ({ event, batch }: FormerBatch) => byFormerBatch.add(batch, event),
-    addNotice: (key: string, event: string) => void byNotice.set(key, event),
-    eventOfNotice: (key: string) => byNotice.get(key),
+    addNotice: (key: string, event: number) => byNotice.add(noticeNumber(key), event),
+    eventsOfNotice: (key: string) => byNotice.of(noticeNumber(key)),
     eventsOfBinding: byBinding.of,
     eventsOfFormerBatch: byFormerBatch.of,
 
-    addHistory(rows: readonly HistoryRow[], currentBatches: ReadonlySet<string>): void {
+    addHistory(number: number, rows: readonly HistoryRow[], currentBatches: ReadonlySet<string>): void {
       for (const { event, changed_targets } of rows) {
         origins.snapshots ||= event.capture_origin !== 'source_commit';
         origins.changes ||= changed_targets !== undefined;
         for (const { relationship, batch_id } of event.targets) {
-          if (relationship?.binding_id) byBinding.add(relationship.binding_id, event.id);
+          if (relationship?.binding_id) byBinding.add(relationship.binding_id, number);
           if (batch_id && !currentBatches.has(batch_id)) byFormerBatch.add(batch_id, event.id);
         }
       }

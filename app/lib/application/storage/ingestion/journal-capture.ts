@@ -5,14 +5,14 @@ import type { EventBody, Metadata } from '../../../data-contracts/index.js';
 import { str } from '../../../domain/facts.js';
 import { sourceFailureCode } from '../../../domain/events/journal/capture-errors.js';
 import { normalizeDomainEvent } from '../../../domain/events/journal/event-normalization.js';
-import { createListing, visit } from '../../../host/journal/folders.js';
+import { createFolderWatch, type FolderWatch } from '../../../host/journal/folders.js';
 import { readHistoryView } from '../../../host/journal/history-view.js';
 import { consumeFeed, feedFolder, historyFolder, readJournalFile } from '../../../host/journal/journal-files.js';
 import type { Pace } from '../../../host/journal/pace.js';
-import type { CheckpointCounts } from '../../../repositories/checkpoints-sqlite.js';
+import type { Checkpoint, CheckpointCounts } from '../../../repositories/checkpoints-sqlite.js';
 import type { EventsRepository, SaveEvent } from '../../../repositories/events/events-sqlite.js';
-import { checkpointPortion, dropCheckpoints } from '../../../repositories/ingestion-reads.js';
-import { createCheckpoints, type Checkpoints } from './checkpoints.js';
+import { checkpointsOf, dropCheckpoints, oddCheckpointPortion } from '../../../repositories/ingestion-reads.js';
+import { createCheckpointCounts, isSettled, type CheckpointCounter } from './checkpoints.js';
 import { sorted } from './sorted.js';
 
 export interface JournalOwner {
@@ -36,9 +36,12 @@ export interface JournalCaptureDeps {
   saved: (event: EventBody) => void;
 }
 
+const kinds = ['feed', 'history'] as const;
+
 interface Source {
-  kind: 'feed' | 'history';
+  kind: (typeof kinds)[number];
   name: string;
+  checkpoint: Checkpoint | undefined;
 }
 
 /** A commit to the domain feed: a new fact about one task. */
@@ -48,39 +51,44 @@ interface FeedCommit {
   consume_after_capture?: boolean;
 }
 
+interface Followed extends Record<Source['kind'], FolderWatch> {
+  counts: CheckpointCounter;
+  /** Captured commits whose files couldn't be removed yet. */
+  unconsumed: Set<string>;
+}
+
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
 /** Stores what is new in the journals of one account and device, and counts what couldn't be read. */
 export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDeps) {
   const { statePath, device, partition } = owner;
   const { eventsStore } = deps;
-  const folders = {
-    feed: createListing(feedFolder(statePath, partition)),
-    history: createListing(historyFolder(statePath, partition)),
-  };
-  let checkpoints: Checkpoints | null = null;
+  const paths = { feed: feedFolder(statePath, partition), history: historyFolder(statePath, partition) };
+  /** Begun anew after a failure. */
+  let followed: Followed | null = null;
 
-  const sourceId = ({ kind, name }: Source) => `${kind}/${partition}/${name}`;
+  const sourceId = (kind: Source['kind'], name: string) => `${kind}/${partition}/${name}.json`;
   // The prefix makes files be read again that an earlier version read in another way.
   const fingerprintOf = (kind: Source['kind'], { size, mtimeMs }: Stats) =>
     `${kind === 'history' ? 'workspace-timeline:' : ''}${size}:${mtimeMs}`;
 
   async function capture(metadata: Metadata, pace: Pace): Promise<CheckpointCounts> {
     const enabledAt = metadata.enabled_at!;
-    const known = (checkpoints ??= await readCheckpoints(pace));
     try {
+      followed ??= await startFollowing(pace);
+      const { counts: counter, unconsumed } = followed;
       const hidden = new Set((await readHistoryView(statePath))?.hidden);
-      const news = await findNews(known, pace);
+      const news = await findNews(followed, pace);
       for (let next = 0; next < news.length;) {
         await pace.rest();
         deps.storage.write(() =>
           eventsStore.saving(statePath, device, (save) => {
-            do captureSource(news[next++]!, { known, hidden, enabledAt, save });
+            do captureSource(news[next++]!, { counter, unconsumed, hidden, enabledAt, save });
             while (next < news.length && !pace.due);
           }),
         );
       }
-      const counts = known.count();
+      const counts = counter.totals();
       const same = (['imported', 'skipped', 'pending'] as const).every((name) => counts[name] === metadata[name]);
       // This reads every stored checkpoint, so it is left out while there is nothing to note.
       if (!same || !metadata.initialized) {
@@ -89,60 +97,91 @@ export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDe
       }
       return counts;
     } catch (error) {
-      checkpoints = null;
+      followed = null;
       throw error;
     }
   }
 
-  async function readCheckpoints(pace: Pace): Promise<Checkpoints> {
-    const found = createCheckpoints();
+  async function startFollowing(pace: Pace): Promise<Followed> {
+    const counts = createCheckpointCounts();
     for (let after = 0; ; await pace.rest()) {
-      const rows = checkpointPortion(statePath, device, after, 2000);
-      if (rows.length === 0) return found;
-      for (const row of rows) found.note(row);
-      after = rows.at(-1)!.row;
+      const portion = oddCheckpointPortion(statePath, device, after, 5000);
+      if (!portion) break;
+      for (const checkpoint of portion.found) counts.move(checkpoint.id, undefined, checkpoint);
+      after = portion.last;
     }
+    const [feed, history] = [createFolderWatch(paths.feed), createFolderWatch(paths.history)];
+    return { feed, history, counts, unconsumed: new Set() };
   }
 
   /** The files to read, commits first, each folder in the order of its names. */
-  async function findNews(known: Checkpoints, pace: Pace): Promise<Source[]> {
+  async function findNews(followed: Followed, pace: Pace): Promise<Source[]> {
     const news: Source[] = [];
-    const gone = new Set(known.pending().filter((source) => source.split('/')[1] === partition));
-    for (const kind of ['feed', 'history'] as const) {
-      const changed: string[] = [];
-      await visit(folders[kind], pace, (name, info) => {
-        const source = sourceId({ kind, name });
-        gone.delete(source);
-        if (!known.settled(source, fingerprintOf(kind, info))) changed.push(name);
-      });
-      for (const name of await sorted(changed, pace)) news.push({ kind, name });
-    }
-    if (gone.size > 0) {
-      dropCheckpoints(statePath, device, [...gone]);
-      for (const source of gone) known.forget(source);
+    for (const kind of kinds) {
+      const changed = await findChanged(kind, followed, pace);
+      addWaiting(kind, followed, changed);
+      for (const name of await sorted([...changed.keys()], pace)) {
+        news.push({ kind, name, checkpoint: changed.get(name) });
+      }
     }
     return news;
   }
 
+  type Found = Map<string, Checkpoint | undefined>;
+
+  async function findChanged(kind: Source['kind'], { [kind]: folder }: Followed, pace: Pace): Promise<Found> {
+    const changed: Found = new Map();
+    const looked = new Map<string, { name: string; fingerprint: string }>();
+    const compare = () => {
+      const stored = checkpointsOf(statePath, device, [...looked.keys()]);
+      for (const [source, { name, fingerprint }] of looked) {
+        const checkpoint = stored.get(source);
+        if (!isSettled(checkpoint, fingerprint)) changed.set(name, checkpoint);
+      }
+      looked.clear();
+    };
+    await folder.look(pace, (name, info) => {
+      if (info) looked.set(sourceId(kind, name), { name, fingerprint: fingerprintOf(kind, info) });
+      if (looked.size === 500) compare();
+    });
+    if (looked.size > 0) compare();
+    return changed;
+  }
+
+  /** What failed is tried in every pass, as long as it is there. */
+  function addWaiting(kind: Source['kind'], { counts, unconsumed, [kind]: folder }: Followed, changed: Found): void {
+    const gone: string[] = [];
+    for (const checkpoint of counts.waiting()) {
+      const [itsKind, itsPartition, file] = checkpoint.id.split('/') as [string, string, string];
+      const name = file.slice(0, -'.json'.length);
+      if (itsKind !== kind || itsPartition !== partition) continue;
+      if (folder.has(name)) changed.set(name, checkpoint);
+      else gone.push(checkpoint.id);
+    }
+    if (gone.length > 0) dropCheckpoints(statePath, device, gone);
+    for (const source of gone) counts.forget(source);
+    if (kind === 'feed') for (const name of unconsumed) changed.set(name, undefined);
+  }
+
   interface Slice {
-    known: Checkpoints;
+    counter: CheckpointCounter;
+    unconsumed: Set<string>;
     hidden: ReadonlySet<string>;
     enabledAt: number;
     save: SaveEvent;
   }
 
-  function captureSource(source: Source, { known, hidden, enabledAt, save }: Slice): void {
-    const { kind, name } = source;
-    const file = `${folders[kind].folder}/${name}`;
-    const id = sourceId(source);
+  function captureSource(source: Source, { counter, unconsumed, hidden, enabledAt, save }: Slice): void {
+    const { kind, name, checkpoint: before } = source;
+    const file = `${paths[kind]}/${name}.json`;
+    const id = sourceId(kind, name);
     let fingerprint = 'invalid';
     let legacy = false;
 
     const setCheckpoint = (status: string) => {
-      const checkpoint = { id, fingerprint, status };
-      if (known.has(checkpoint)) return;
+      if (before?.fingerprint === fingerprint && before.status === status) return;
       eventsStore.checkpoint(statePath, device, id, fingerprint, status);
-      known.note(checkpoint);
+      counter.move(id, before, { id, fingerprint, status });
     };
 
     try {
@@ -169,15 +208,12 @@ export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDe
         ...(commit && { source_commit_id: id }),
       });
       if (changed) deps.saved(event);
-      if (transient) {
-        known.forget(id);
-        consumeFeed(statePath, partition, file, info);
-      } else {
-        known.note({ id, fingerprint, status });
-      }
+      counter.move(id, before, transient ? undefined : { id, fingerprint, status });
+      unconsumed.delete(name);
+      if (transient && !consumeFeed(statePath, partition, file, info)) unconsumed.add(name);
     } catch (error) {
       // Commits never change, so one that vanished was captured and removed elsewhere.
-      if (kind === 'feed' && systemCode(error) === 'ENOENT') return;
+      if (kind === 'feed' && systemCode(error) === 'ENOENT') return void unconsumed.delete(name);
       const code = sourceFailureCode(error);
       if (code === null) throw error;
       setCheckpoint(`${legacy ? 'legacy_skipped' : 'pending'}:${code}`);

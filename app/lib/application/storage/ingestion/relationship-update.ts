@@ -14,7 +14,7 @@ import type { Pace } from '../../../host/journal/pace.js';
 import { readRelationshipEvidence } from '../../../host/journal/relationship-evidence.js';
 import type { AgentsRepository } from '../../../repositories/agents-sqlite.js';
 import type { EventsRepository, SaveEvent } from '../../../repositories/events/events-sqlite.js';
-import { formerBatchPortion } from '../../../repositories/ingestion-reads.js';
+import { eventNumbers, eventsNumbered, formerBatchPortion } from '../../../repositories/ingestion-reads.js';
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
 import { createBindingChanges, type BindingsStore } from './binding-changes.js';
 import { enrichEvent } from './enrichment.js';
@@ -33,6 +33,9 @@ export interface RelationshipUpdateDeps extends Omit<SnapshotWriterDeps, 'index'
 
 /** How long one pass may go on with the first look, in milliseconds. */
 const firstLookShare = 2000;
+
+/** So many new events don't wait until the first look comes to them. */
+const newsFirst = 500;
 
 /** How long the event loop may be held at once, in milliseconds; the first slice is small to learn the pace. */
 const sliceTime = 15;
@@ -67,10 +70,19 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
   let knowsFormerBatches = false;
 
   /** What the first look hasn't come to yet needs no second one. */
-  function touch(...events: (string | undefined)[]): void {
+  function touch(events: Iterable<string>): void {
     for (const event of events) {
-      if (event && (position === null || event <= position || ahead.has(event))) touched.add(event);
+      if (position === null || event <= position || ahead.has(event)) touched.add(event);
     }
+  }
+
+  const touchNumbered = (numbers: readonly number[]) => touch(eventsNumbered(statePath, numbers));
+
+  /** What just came in goes first, unless it is a whole backlog. */
+  function received({ id, targets }: EventBody): void {
+    if (touched.size < newsFirst) touched.add(id);
+    else touch([id]);
+    for (const { batch_id } of targets) if (batch_id) index.addFormerBatch({ event: id, batch: batch_id });
   }
 
   /** `since`: when the pass began to look. What is derived from older facts must not seem newer than what came later. */
@@ -101,8 +113,8 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
   }
 
   async function findChanges(sender: boolean, pace: Pace): Promise<void> {
-    await notices.look(pace, (key) => touch(index.eventOfNotice(key)));
-    const changeBatch = (batch: string) => void (position !== '' && changedBatches.add(batch));
+    await notices.look(pace, (key) => touchNumbered(index.eventsOfNotice(key)));
+    const changeBatch = (batch: string) => void ((position !== '' || ahead.size > 0) && changedBatches.add(batch));
     await manifests.look(pace, changeBatch);
     await receipts.look(pace, changeBatch);
     const reasons = readWaitReasons(statePath, partition);
@@ -110,13 +122,13 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
       if (reasons.get(batch) !== waitReasons.get(batch)) changeBatch(batch);
     }
     waitReasons = reasons;
-    if (sender !== senderActive) touch(...sending);
+    if (sender !== senderActive) touch(sending);
     senderActive = sender;
-    await bindings.find(pace, (binding) => touch(...index.eventsOfBinding(binding)));
+    await bindings.find(pace, (binding) => touchNumbered(index.eventsOfBinding(binding)));
     await inSlices(changedBatches, pace, (some) => {
-      touch(...eventsStore.inBatches(statePath, device, some));
+      touch(eventsStore.inBatches(statePath, device, some));
       for (const batch of some) {
-        touch(...index.eventsOfFormerBatch(batch));
+        touch(index.eventsOfFormerBatch(batch));
         changedBatches.delete(batch);
       }
     });
@@ -178,8 +190,12 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
       );
       histories.read(enriched.map(({ event }) => event.id)).forEach((rows, id) => found.set(id, rows));
     }
-    for (const { id, targets } of stored) {
-      index.addHistory(found.get(id) ?? [], new Set(targets.flatMap(({ batch_id }) => batch_id ?? [])));
+    const numbers = eventNumbers(statePath, device, [...found.keys()]);
+    for (const { id, targets, provider, source_event_id, source } of stored) {
+      const number = numbers.get(id);
+      if (number === undefined) continue;
+      index.addNotice(noticeKey(provider, source_event_id, source.id), number);
+      index.addHistory(number, found.get(id) ?? [], new Set(targets.flatMap(({ batch_id }) => batch_id ?? [])));
     }
     saveSound(
       groupsOf(found),
@@ -197,7 +213,6 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
     const event = eventBody(stored);
     const { id, provider, source_event_id, source } = event;
     const key = noticeKey(provider, source_event_id, source.id);
-    index.addNotice(key, id);
     const enriched = enrichEvent(event, {
       notice() {
         if (!notices.has(key)) return null;
@@ -226,7 +241,7 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
     return { ...snapshot, conversations: [], artifacts: [], relationships: [], entries };
   }
 
-  return { update, touch: (event: EventBody) => touch(event.id) };
+  return { update, received };
 }
 
 const idsOf = (events: readonly ObservedEvent[]) => [...new Set(events.map(({ id }) => id))];

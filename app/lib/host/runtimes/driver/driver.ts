@@ -1,5 +1,5 @@
 import { digest } from '../../../../integrations/local-runtime-origin/binding.js';
-import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
+import { changeExecution, executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
 import { rm } from 'node:fs/promises';
 import { Failure } from '../../../contracts/failure.js';
 import type { DriverAnswer, DriverInput } from '../../../contracts/runtime-driver.js';
@@ -7,7 +7,11 @@ import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes
 import type { Now } from '../../../contracts/time.js';
 import type { WorkContext } from '../../../data-contracts/index.js';
 import { createClaudeCommandLine } from './claude-command-line.js';
-import { findConversation, type Manifest } from './conversation.js';
+import { claudeDesktop } from './claude-desktop.js';
+import { createCodex } from './codex.js';
+import { findConversation, isBusy, type Manifest } from './conversation.js';
+import { createHermesCommandLine } from './hermes-command-line.js';
+import { createHosted } from './hosted.js';
 import { answerOf, beginExecution, readExecution } from './executions.js';
 
 /** A delivery to a conversation that is there. */
@@ -20,8 +24,11 @@ export interface Delivery {
 
 /** How one kind of conversation takes messages. */
 export interface Road {
-  /** Fails with a code unless the conversation can take a message now. */
-  check(manifest: Manifest, conversation: SessionRecord): Promise<void>;
+  /**
+   * Fails with a code unless the conversation can take a message now. Where the runtime is slow to ask, its records
+   * are enough unless it is `strict`.
+   */
+  check(manifest: Manifest, conversation: SessionRecord, strict: boolean): Promise<void>;
   /** Hands the message over, at most once. A failure says that the runtime surely never got it. */
   start(delivery: Delivery): Promise<void>;
   /** Brings the record up to date, where the runtime's hooks don't. */
@@ -41,8 +48,19 @@ const testLimit = 100_000;
 
 /** Takes messages to conversations of native runtimes, and tells what became of them. */
 export function createRuntimeDriver({ environment, now, wait }: Dependencies) {
+  const codex = createCodex({ environment, wait });
+  const hermes = createHermesCommandLine({ environment, wait });
+  const hosted = createHosted({ now, wait });
   const roads: Record<string, Road> = {
     'claude-code:cli': createClaudeCommandLine({ environment, wait }),
+    'claude-code:desktop': claudeDesktop,
+    'codex:cli': codex,
+    'codex:desktop': codex,
+    'hermes:cli': hermes,
+    'hermes:gateway': hermes,
+    'deepseek-harness:web': hosted,
+    'deepseek-harness:desktop': hosted,
+    'opencode:desktop': hosted,
   };
 
   function roadTo({ runtime, host }: WorkContext): Road {
@@ -51,17 +69,31 @@ export function createRuntimeDriver({ environment, now, wait }: Dependencies) {
     return roads[name]!;
   }
 
-  async function checkRuntime(manifest: Manifest, context: WorkContext): Promise<SessionRecord> {
+  async function checkRuntime(manifest: Manifest, context: WorkContext, strict = false): Promise<SessionRecord> {
     const road = roadTo(context);
     const conversation = await findConversation(manifest, context);
-    await road.check(manifest, conversation);
+    await road.check(manifest, conversation, strict);
+    if (isBusy(conversation)) throw new Failure('runtime_busy');
     return conversation;
   }
 
   async function look(manifest: Manifest, { context, reference }: DriverInput): Promise<ExecutionRecord | null> {
     const record = await readExecution(manifest.root!, reference);
-    const { follow } = roadTo(context);
-    return record && !record.finished && follow ? follow(manifest, record) : record;
+    if (!record || record.finished) return record;
+    const { follow = followHooks } = roadTo(context);
+    return follow(manifest, record);
+  }
+
+  /** The runtime's hooks keep the record, as long as their agent lives. */
+  async function followHooks(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord> {
+    const { reference, phase, context } = record;
+    if (phase === 'queued') return record;
+    const conversation = await findConversation(manifest, context);
+    if (conversation.execution === reference && isBusy(conversation)) return record;
+    // It may have ended properly since.
+    const end = { phase: 'failed', error: 'execution_outcome_unknown', finished: now() } as const;
+    await changeExecution(manifest.root!, reference, end);
+    return (await readExecution(manifest.root!, reference))!;
   }
 
   async function send(manifest: Manifest, input: DriverInput): Promise<DriverAnswer> {

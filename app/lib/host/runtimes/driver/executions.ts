@@ -30,7 +30,7 @@ export async function beginExecution(
 }
 
 /** So long a queued message may lie before its turn begins, and nothing else be seen of it. */
-const quietStart = 30_000;
+export const quietStart = 30_000;
 
 export function answerOf(record: ExecutionRecord | null, now: number): DriverAnswer {
   if (!record) return { status: 'unknown' };

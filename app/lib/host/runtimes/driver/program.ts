@@ -18,7 +18,7 @@ async function answer(): Promise<DriverAnswer> {
   if (command === 'send') return driver.send(manifest, input);
   if (command === 'observe') return driver.observe(manifest, input);
   try {
-    await driver.checkRuntime(manifest, input.context);
+    await driver.checkRuntime(manifest, input.context, true);
     return { status: 'ready' };
   } catch (error) {
     return { status: 'error', error: error instanceof Failure ? codeOf(error) : 'original_session_unavailable' };

@@ -1,0 +1,329 @@
+"""Tavirn inside Hermes: feedback on what a conversation has made comes back into it."""
+
+import http.client
+import json
+import re
+import socket
+from pathlib import Path
+
+from .identity import HEX_ID, PROTOCOL, Failure, Registry, digest, is_busy, read_if_present, read_private
+
+NAME = "tavirn-origin"
+CONFIGURATION = Path(__file__).with_name("connection.json")
+EXECUTION_MARK = "Tavirn 执行引用：tavirn-execution:v1:"
+LONGEST_TEXT = 2048
+LONGEST_ANSWER = 65_536
+MOST_WAITING = 128
+
+TOOLS = {
+    "tavirn_origin": {
+        "tool": "origin",
+        "description": "Bind a native artifact to the current main conversation, or disable its binding. When the user "
+        "asks to invite reviewers to a website, use action review to reuse the current conversation’s shared link. "
+        "Supply the target url when starting a new collaboration. Reuse request_id on retry. Use check_connection with "
+        "the request_id copied from Tavirn when the user tests this conversation.",
+        "actions": ["bind", "disable", "review", "check_connection"],
+        "fields": ["action", "url", "binding_id", "title", "path_prefix", "request_id"],
+        "required": ["action"],
+    },
+    "tavirn_reply": {
+        "tool": "reply",
+        "description": "Prepare before replying, send only when can_send is true, confirm the native reply ID, then "
+        "complete. For website feedback, use review_image to see a screenshot or review_result with batch_id, status, "
+        "summary and verified_url after verifying the requested page. For analysis or discussion, use "
+        "outcome_kind=conclusion and return a summary.",
+        "actions": ["prepare", "confirm", "complete", "review_image", "review_result"],
+        "fields": ["action", "batch_id", "operation_key", "operation_id", "kind", "parent_id", "native_id", "status"]
+        + ["summary", "verified_url", "outcome_kind"],
+        "required": ["action", "batch_id"],
+    },
+}
+
+CHECK_PROMPT = re.compile(r"(.+)\nTavirn check: ([0-9a-f]{24})")
+CHECK_ANSWERS = {
+    "请检查当前对话的 Tavirn 连接。": ("Tavirn 连接检查通过。", "Tavirn 未能确认这条连接，请在 Tavirn 中查看。"),
+    "Check this conversation's Tavirn connection.": (
+        "Tavirn connection check passed.",
+        "Tavirn could not verify this connection. Check it in Tavirn.",
+    ),
+}
+
+
+def register(ctx):
+    """Called by Hermes in each of its processes."""
+    config = read_private(CONFIGURATION)
+    own_home = Path(ctx.home).resolve() == Path(config["home"]).resolve()
+    if config["runtime"] != "hermes" or not own_home or ctx.profile != config["profile"]:
+        raise Failure("hermes_profile_mismatch")
+    plugin = Plugin(ctx, config)
+    for name, about in TOOLS.items():
+        ctx.register_tool(name=name, toolset="tavirn_origin", schema=schema(name, about), handler=plugin.handler(name))
+    for name in HOOKS:
+        ctx.register_hook(name, getattr(plugin, name))
+    ctx.register_cli_command(
+        name="tavirn",
+        help="Read-only Tavirn session identity checks",
+        setup=set_up_command,
+        handler=plugin.run_command,
+    )
+
+
+def schema(name, about):
+    properties = {field: {"type": "string"} for field in about["fields"]}
+    properties["action"]["enum"] = about["actions"]
+    properties["proof"] = {"type": "string", "description": "Leave empty; provided by the host."}
+    parameters = {
+        "type": "object",
+        "properties": properties,
+        "required": about["required"],
+        "additionalProperties": False,
+    }
+    return {"name": name, "description": about["description"], "parameters": parameters}
+
+
+def select_arguments(name, given):
+    """What a call may carry. Everything else is dropped."""
+    about = TOOLS[name]
+    selected = {field: given[field] for field in about["fields"] if field in given}
+    texts = all(isinstance(value, str) and len(value) <= LONGEST_TEXT for value in selected.values())
+    if not texts or selected.get("action") not in about["actions"]:
+        raise Failure("runtime_invocation_invalid")
+    return selected
+
+
+class DesktopConnection(http.client.HTTPConnection):
+    def __init__(self, path, timeout):
+        super().__init__("localhost", timeout=timeout)
+        self.path = path
+
+    def connect(self):
+        self.sock = socket.socket(socket.AF_UNIX, socket.SOCK_STREAM)
+        self.sock.settimeout(self.timeout)
+        self.sock.connect(self.path)
+
+
+def ask_desktop(config, path, fields, limit):
+    """`limit` is how long the desktop may be silent, in seconds."""
+    about = {
+        "expectedService": config["service"],
+        "expectedSpace": config["space"],
+        "instanceId": config["instanceId"],
+        "installationId": config["installationId"],
+    }
+    connection = DesktopConnection(config["socket"], limit)
+    try:
+        connection.request("POST", path, json.dumps({**fields, **about}), {"content-type": "application/json"})
+        response = connection.getresponse()
+        text = response.read(LONGEST_ANSWER + 1)
+    finally:
+        connection.close()
+    if len(text) > LONGEST_ANSWER:
+        raise Failure("runtime_response_too_large")
+    answer = json.loads(text)
+    if response.status != 200:
+        code = answer.get("error")
+        raise Failure(code if code and isinstance(code, str) else "runtime_request_failed")
+    return answer
+
+
+def code_of(error, otherwise):
+    return str(error) if isinstance(error, Failure) else otherwise
+
+
+def forgiving(hook):
+    """Hermes goes on whatever becomes of our notes."""
+
+    def run(*args, **facts):
+        try:
+            hook(*args, **facts)
+        except Exception:
+            pass
+
+    return run
+
+
+HOOKS = [
+    "pre_tool_call",
+    "pre_llm_call",
+    "on_session_end",
+    "post_compaction",
+    "on_session_delete",
+    "on_session_reset",
+    "on_human_input_request",
+    "on_human_input_resolved",
+]
+
+
+class Plugin:
+    """The hooks have Hermes's names for them. Hermes hands over facts by name, and may add some."""
+
+    def __init__(self, ctx, config):
+        self.ctx = ctx
+        self.config = config
+        self.registry = Registry(config)
+
+    def capture(self, session_id, busy, conversation_id=None):
+        return self.registry.capture(session_id, self.ctx.surface, busy, conversation_id)
+
+    def pre_tool_call(self, tool_name="", args=None, session_id="", tool_call_id="", conversation_id=None, **_):
+        """Only here does Hermes itself say which session calls, so the tool gets its proof here."""
+        if tool_name not in TOOLS:
+            return None
+        try:
+            context = self.capture(session_id, True, conversation_id)
+            if not isinstance(tool_call_id, str) or not 1 <= len(tool_call_id) <= 256:
+                raise Failure("runtime_invocation_invalid")
+            arguments = select_arguments(tool_name, args or {})
+            proof = self.registry.write_proof(context, TOOLS[tool_name]["tool"], arguments)
+            return {"action": "modify", "args": {**arguments, "proof": proof}}
+        except Exception as error:
+            return {"action": "block", "message": code_of(error, "hermes_identity_unavailable")}
+
+    def handler(self, name):
+        tool = TOOLS[name]["tool"]
+
+        def call(args, session_id="", **_):
+            try:
+                token = args.get("proof")
+                if not isinstance(token, str) or not HEX_ID.fullmatch(token):
+                    raise Failure("runtime_invocation_proof_required")
+                arguments = select_arguments(name, args)
+                proof = read_private(self.registry.proof_file(token))
+                expected = {"context": self.capture(session_id, True), "tool": tool, "args": arguments}
+                if any(proof[part] != value for part, value in expected.items()):
+                    raise Failure("runtime_invocation_mismatch")
+                answer = ask_desktop(self.config, f"/runtime/{tool}", {**arguments, "proof": token}, 45)
+                return json.dumps(answer, ensure_ascii=False)
+            except Exception as error:
+                return json.dumps({"error": code_of(error, "hermes_binding_failed")})
+
+        return call
+
+    def pre_llm_call(self, session_id="", user_message="", conversation_id=None, **_):
+        check = self.answer_check(session_id, user_message, conversation_id)
+        if check:
+            return {"action": "block", "message": check}
+        delivered = isinstance(user_message, str) and user_message.startswith(EXECUTION_MARK)
+        try:
+            context = self.capture(session_id, True, conversation_id)
+            if delivered:
+                reference = user_message[len(EXECUTION_MARK) :].split("\n", 1)[0]
+                if not self.begin_execution(reference, context):
+                    return {"action": "block", "message": "hermes_original_conversation_mismatch"}
+            return {"context": self.rules()}
+        except Exception:
+            return {"action": "block", "message": "hermes_original_conversation_unavailable"} if delivered else None
+
+    def begin_execution(self, reference, context):
+        """False when the delivery is meant for another conversation."""
+        record = read_private(self.registry.execution_file(reference))
+        same = ["runtime", "instanceId", "profile", "conversationRef", "host"]
+        if any(record["context"].get(name) != context[name] for name in same):
+            return False
+        self.registry.report(reference, phase="running", session_id=context["sessionRef"])
+        self.registry.update(context["sessionRef"], lambda _: {"execution": reference, "waiting": []})
+        return True
+
+    def rules(self):
+        try:
+            return ask_desktop(self.config, "/runtime/policy", {}, 1).get("text") or ""
+        except Exception:
+            return ""
+
+    def answer_check(self, session_id, message, conversation_id):
+        """The desktop's test prompt needs no model. None for every other message."""
+        found = CHECK_PROMPT.fullmatch(message.strip()) if isinstance(message, str) else None
+        if not found or found[1] not in CHECK_ANSWERS:
+            return None
+        passed, failed = CHECK_ANSWERS[found[1]]
+        try:
+            return passed if self.check_connection(found[2], session_id, conversation_id) else failed
+        except Exception:
+            return failed
+
+    def check_connection(self, check_id, session_id, conversation_id):
+        # The desktop may have given this profile to another account since Hermes started.
+        config = read_private(CONFIGURATION)
+        if any(config[name] != self.config[name] for name in ["runtime", "instanceId", "home", "profile"]):
+            return False
+        registry = Registry(config)
+        context = registry.capture(session_id, self.ctx.surface, False, conversation_id)
+        arguments = {"action": "check_connection", "request_id": check_id}
+        proof = registry.write_proof(context, "origin", arguments)
+        try:
+            answer = ask_desktop(config, "/runtime/origin", {**arguments, "proof": proof}, 5)
+            return answer.get("status") == "connection_verified"
+        finally:
+            registry.proof_file(proof).unlink(missing_ok=True)
+
+    @forgiving
+    def on_session_end(self, session_id="", **_):
+        self.registry.update(session_id, lambda _: {"busy": False, "waiting": [], "execution": None})
+
+    @forgiving
+    def post_compaction(self, session_id="", conversation_id=None, **_):
+        self.capture(session_id, None, conversation_id)
+
+    def on_session_delete(self, session_id="", deleted_ids=(), old_session_id=None, **_):
+        self.registry.retire({*deleted_ids, old_session_id or session_id})
+
+    on_session_reset = on_session_delete
+
+    @forgiving
+    def on_human_input_request(self, session_id="", request_id="", **_):
+        self.wait_for(session_id, request_id, True)
+
+    @forgiving
+    def on_human_input_resolved(self, session_id="", request_id="", **_):
+        self.wait_for(session_id, request_id, False)
+
+    def wait_for(self, session_id, request_id, waits):
+        if not session_id or not request_id:
+            return
+        request = {digest(str(request_id))}
+
+        def edit(record):
+            open_requests = set(record.get("waiting") or [])
+            open_requests = open_requests | request if waits else open_requests - request
+            return {"waiting": sorted(open_requests)[:MOST_WAITING]}
+
+        record = self.registry.update(session_id, edit) or {}
+        if record.get("execution"):
+            self.registry.report(record["execution"], phase="waiting_user" if record["waiting"] else "running")
+
+    def run_command(self, args):
+        if args.operation == "activate":
+            self.ctx.activate_plugin(NAME)
+            return 0
+        if args.operation == "capabilities":
+            about = {
+                "protocol": PROTOCOL,
+                "installation_id": self.config["installationId"],
+                "origin_actions": TOOLS["tavirn_origin"]["actions"],
+                "prompt_check": 1,
+            }
+            print(json.dumps(about))
+            return 0
+        try:
+            print(json.dumps({"ok": True, **self.inspect(args.conversation, args.segment)}, ensure_ascii=False))
+            return 0
+        except Exception as error:
+            print(json.dumps({"ok": False, "error": code_of(error, "hermes_metadata_unavailable")}))
+            return 1
+
+    def inspect(self, conversation, segment):
+        record = read_if_present(self.registry.session_file(conversation)) or {}
+        if record.get("deleted") or record.get("installationId") != self.config["installationId"]:
+            raise Failure("original_session_not_found")
+        found = self.registry.inspect(conversation, segment, record["context"]["sessionRef"])
+        waiting = bool(record.get("waiting"))
+        return {**found, "host": record["context"]["host"], "busy": is_busy(record), "waiting": waiting}
+
+
+def set_up_command(parser):
+    operations = parser.add_subparsers(dest="operation", required=True)
+    operations.add_parser("activate")
+    operations.add_parser("capabilities")
+    inspect = operations.add_parser("inspect")
+    inspect.add_argument("--conversation", required=True)
+    inspect.add_argument("--segment", required=True)

@@ -1,0 +1,90 @@
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { hermesInstallation } from '../../../test/support/hermes-installation.js';
+import { createRuntimeDriver } from '../../lib/host/runtimes/driver/driver.js';
+import type { Manifest } from '../../lib/host/runtimes/installation.js';
+import { readPrivate, sessionFile } from '../local-runtime-origin/binding.js';
+
+const bind = 'Look after https://github.com/ann/garden/pull/7';
+const check = "Check this conversation's Tavirn connection.\nTavirn check: ";
+const driver = createRuntimeDriver({ environment: () => process.env, now: Date.now, wait: pause });
+
+const recordOf = ({ root = '' }: Manifest, id: string) => readPrivate(sessionFile({ root }, id));
+const batch = (character: string) => character.repeat(64);
+
+test('a conversation stays the same when it is compressed, and another one begins with a reset', async () => {
+  const { hermes, install, heard } = await hermesInstallation();
+  await install();
+  const { id, say } = await hermes.open();
+  expect(await say(bind)).toMatchObject({ added: ['Be kind.'], steps: [{ answer: { status: 'verified' } }] });
+  await say('/compress');
+  await say(bind);
+  const { id: fresh } = await say('/reset');
+  await say(bind);
+  expect(heard.map(({ conversation }) => conversation)).toEqual([id, id, fresh]);
+
+  await say('/branch');
+  expect((await say(bind)).steps).toMatchObject([{ error: 'hermes_main_conversation_required' }]);
+});
+
+test('answers the check in place of the model, also for an account that came after Hermes had started', async () => {
+  const { hermes, data, install, heard } = await hermesInstallation();
+  await install();
+  const { id, say } = await hermes.open();
+  const other = { directory: join(data, 'spaces', batch('b')), space: 'other' };
+  await install(other);
+  expect((await say(`${check}${'a'.repeat(24)}`)).blocked).toBe('Tavirn connection check passed.');
+  expect(heard).toMatchObject([{ action: 'check_connection', conversation: id }]);
+
+  for (const ordinary of [`${check}${'A'.repeat(24)}`, `${check}${'a'.repeat(24)}\nPlease.`]) {
+    expect(await say(ordinary)).not.toHaveProperty('blocked');
+  }
+});
+
+test('a delivery is followed through its questions to its end, and made once', async () => {
+  const { hermes, home, install } = await hermesInstallation();
+  await hermes.change({ script: [{ when: 'roses', steps: [{ tool: 'ask_user', input: {} }] }] });
+  const manifest = await install();
+  const { id, say, close } = await hermes.open();
+  await say('Hello');
+  await close();
+  const { context } = await recordOf(manifest, id);
+  const delivery = { context, reference: batch('1'), message: 'Water the roses.' };
+  const answers = await Promise.all([driver.send(manifest, delivery), driver.send(manifest, delivery)]);
+  expect(answers).toMatchObject([{ status: 'pending' }, { status: 'pending' }]);
+  const observe = () => driver.observe(manifest, delivery);
+  await expect.poll(observe).toEqual({ status: 'pending', error: 'runtime_waiting_user' });
+  await expect(driver.checkRuntime(manifest, context)).rejects.toThrow('runtime_busy');
+  writeFileSync(join(home, 'answer'), '');
+  await expect.poll(observe).toEqual({ status: 'ok' });
+  expect(await driver.send(manifest, delivery)).toEqual({ status: 'ok' });
+  expect(await hermes.turns(id)).toHaveLength(2);
+
+  // Whoever copies the message into another conversation doesn't get it done there.
+  const [, { message }] = (await hermes.turns(id)) as [unknown, { message: string }];
+  const { say: sayElsewhere } = await hermes.open();
+  expect((await sayElsewhere(message)).blocked).toBe('hermes_original_conversation_mismatch');
+});
+
+test('a conversation that its user has deleted gets nothing any more', async () => {
+  const { hermes, install } = await hermesInstallation();
+  const manifest = await install();
+  const { id, say } = await hermes.open();
+  await say('Hello');
+  const { context } = await recordOf(manifest, id);
+  await say('/delete');
+  await expect(driver.checkRuntime(manifest, context)).rejects.toThrow('original_session_not_found');
+});
+
+test('a Hermes that was killed in the middle of a note blocks nobody for long', async () => {
+  const { hermes, install } = await hermesInstallation();
+  const manifest = await install();
+  const { id, say } = await hermes.open();
+  const lock = `${sessionFile({ root: manifest.root! }, id)}.lock`;
+  mkdirSync(lock, { recursive: true });
+  expect((await say(bind)).steps).toMatchObject([{ error: 'runtime_registry_busy' }]);
+  utimesSync(lock, new Date(), new Date(Date.now() - 11_000));
+  expect((await say(bind)).steps).toMatchObject([{ answer: { status: 'verified' } }]);
+});

@@ -1,0 +1,133 @@
+import { chmodSync, existsSync, readdirSync, readFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { hostedInstallation, installDsh, installOpenCode } from '../../../test/support/hosted-agents.js';
+import { temporaryFolder } from '../../../test/support/temporary.js';
+import { createRuntimeDriver } from '../../lib/host/runtimes/driver/driver.js';
+import type { Manifest } from '../../lib/host/runtimes/installation.js';
+import { readPrivate, sessionFile } from '../local-runtime-origin/binding.js';
+
+const bind = 'Look after https://github.com/ann/garden/pull/7';
+const reference = '1'.repeat(64);
+const driver = createRuntimeDriver({ environment: () => process.env, now: Date.now, wait: pause });
+
+const contextOf = async ({ root = '' }: Manifest, id: string) => (await readPrivate(sessionFile({ root }, id))).context;
+
+async function deepSeek() {
+  const home = temporaryFolder();
+  const dsh = await installDsh({ home });
+  return { dsh, ...(await hostedInstallation('deepseek-harness', home, '0.2.3-alpha.2')) };
+}
+
+async function openCode() {
+  const home = temporaryFolder();
+  const program = await installOpenCode({ home });
+  return { home, program, ...(await hostedInstallation('opencode', home, '2.4.2')) };
+}
+
+test.each(['deepseek-harness', 'opencode'])('%s gets a message once, however often it is sent', async (runtime) => {
+  const { manifest, start } =
+    runtime === 'opencode'
+      ? await openCode().then(({ program, ...more }) => ({ ...more, start: () => program.start() }))
+      : await deepSeek().then(({ dsh, ...more }) => ({ ...more, start: () => dsh.start('web') }));
+  const { id, say, hear } = await start();
+  await say(bind);
+  const context = await contextOf(manifest, id);
+  const { socket } = await readPrivate(
+    join(
+      manifest.root!,
+      readdirSync(manifest.root!).find((name) => name.startsWith('host'))!,
+    ),
+  );
+  const { installationId, service: expectedService, space: expectedSpace } = manifest;
+  const body = { installationId, expectedService, expectedSpace, context, reference, message: 'Hello' };
+  const answers = await Promise.all(Array.from({ length: 5 }, () => ask(socket, '/send', body)));
+  expect(answers.every(([status]) => status === 200)).toBe(true);
+  expect(await hear()).toMatchObject({ message: 'Hello' });
+  await expect.poll(() => ask(socket, '/observe', body)).toEqual([200, { status: 'ok' }]);
+  expect(await ask(socket, '/send', body)).toEqual([200, { status: 'ok' }]);
+  expect(await say('Goodbye')).toMatchObject({ message: 'Goodbye' });
+});
+
+test('only the desktop of this installation is answered', async () => {
+  const { dsh, manifest } = await deepSeek();
+  const { id, say } = await dsh.start('web');
+  await say(bind);
+  const context = await contextOf(manifest, id);
+  const endpoint = join(manifest.root!, 'host.json');
+  const { socket } = await readPrivate(endpoint);
+  const { installationId, service: expectedService, space: expectedSpace } = manifest;
+  const body = { installationId, expectedService, expectedSpace, context };
+  expect(await ask(socket, '/check', body)).toEqual([200, { status: 'ready' }]);
+  expect(await ask(socket, '/check/', body)).toEqual([404, undefined]);
+  expect(await ask(socket, '/check', 'nonsense')).toEqual([409, { error: 'runtime_observer_unavailable' }]);
+  const unavailable = [409, { error: 'runtime_instance_unavailable' }];
+  expect(await ask(socket, '/check', { ...body, expectedSpace: 'other' })).toEqual(unavailable);
+  const changed = { ...body, context: { ...context, host: 'desktop' } };
+  expect(await ask(socket, '/check', changed)).toEqual([409, { error: 'runtime_identity_changed' }]);
+  chmodSync(endpoint, 0o640);
+  expect(await ask(socket, '/check', body)).toEqual(unavailable);
+});
+
+test('DeepSeek speaks only for open main conversations, and only on this computer', async () => {
+  const { dsh, manifest } = await deepSeek();
+  const { id, say, close } = await dsh.start('web');
+  expect((await say(bind)).prompt).toEqual(['Be kind.']);
+  const check = (id: string) => contextOf(manifest, id).then((context) => driver.checkRuntime(manifest, context));
+  await check(id);
+  await say('/subagent');
+  expect(await say(bind)).toMatchObject({ prompt: [], steps: [{ error: 'runtime_main_session_required' }] });
+
+  const { id: archived } = await say('/new');
+  await say(bind);
+  await say('/archive');
+  await expect(check(archived)).rejects.toThrow('original_session_not_found');
+  const { id: closed } = await say('/new');
+  await say(bind);
+  await say('/close');
+  await expect(check(closed)).rejects.toThrow('runtime_identity_unavailable');
+  await close();
+
+  const open = await dsh.start('web', { DSH_HOST: '0.0.0.0' });
+  expect((await open.say(bind)).steps).toMatchObject([{ error: 'runtime_local_web_required' }]);
+});
+
+test('in OpenCode the newest window of a project speaks for it', async () => {
+  const { program, manifest, heard } = await openCode();
+  const window = await program.start();
+  expect(await window.say(bind)).toMatchObject({ system: ['Be kind.'], steps: [{ answer: { status: 'verified' } }] });
+  await window.say('/subtask');
+  expect(await window.say(bind)).toMatchObject({ system: [], steps: [{ error: 'original_session_not_found' }] });
+
+  const later = await program.start();
+  expect((await window.say(bind)).steps).toMatchObject([{ error: 'runtime_identity_unavailable' }]);
+  await later.say(bind);
+  expect(heard.map(({ conversation }) => conversation)).toEqual([window.id, later.id]);
+  const context = await contextOf(manifest, window.id);
+  await driver.checkRuntime(manifest, context);
+  await later.close();
+  await expect(driver.checkRuntime(manifest, context)).rejects.toThrow();
+});
+
+test('an OpenCode that we do not know gets no tools', async () => {
+  const { program, manifest } = await openCode();
+  await program.set({ version: '2.5.0' });
+  const { say } = await program.start();
+  expect((await say(bind)).steps).toMatchObject([{ error: 'there is no tool tavirn_origin' }]);
+  expect(existsSync(join(manifest.root!, 'sessions'))).toBe(false);
+  expect(readFileSync(join(program.state, 'plugins/tavirn-origin.mjs'), 'utf8')).toContain(manifest.root);
+});
+
+/** As anybody on this computer could ask. */
+async function ask(socketPath: string, path: string, body: object | string) {
+  const [status, answer] = await new Promise<[number, string]>((done, failed) => {
+    const call = request({ socketPath, path, method: 'POST' }, (response) => {
+      text(response).then((content) => done([response.statusCode!, content]), failed);
+    });
+    call.on('error', failed).end(typeof body === 'string' ? body : JSON.stringify(body));
+  });
+  return [status, answer ? JSON.parse(answer) : undefined];
+}

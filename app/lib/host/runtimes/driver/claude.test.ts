@@ -1,0 +1,122 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { claudeInstallation } from '../../../../../test/support/claude-installation.js';
+import { executable } from '../../../../../test/support/executables.js';
+import { changePrivate, readPrivate, sessionFile } from '../../../../integrations/local-runtime-origin/binding.js';
+import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
+import { birthOf } from '../../../../integrations/local-runtime-origin/processes.js';
+import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
+import { createRuntimeDriver } from './driver.js';
+
+/** A conversation that has said something, and deliveries into it. */
+async function begin({ desktop = false } = {}) {
+  const installation = await claudeInstallation();
+  const manifest = await installation.install();
+  const { claude, home } = installation;
+  const conversation = await claude.open({ desktop });
+  await conversation.say('Hello');
+  const { instanceId, profile } = manifest;
+  const { id } = conversation;
+  const host = desktop ? 'desktop' : 'cli';
+  const context = { runtime: 'claude-code', instanceId, profile, host, conversationRef: id, sessionRef: id } as const;
+  const environment = {
+    PATH: process.env.PATH,
+    HOME: home,
+    DESKTOP_RUN_SCRIPT: '1',
+    CLAUDE_CODE_ENTRYPOINT: 'claude-desktop',
+  };
+  const driver = createRuntimeDriver({ environment: () => environment, now: Date.now, wait: pause });
+  const order = (reference: string, message = 'Feedback') => ({ context, reference: reference.repeat(64), message });
+  return {
+    ...{ ...installation, manifest, conversation, context, driver, order },
+    send: (reference: string, message?: string) => driver.send(manifest, order(reference, message)),
+    async outcome(reference: string) {
+      let answer = await driver.observe(manifest, order(reference));
+      while (answer.status === 'pending') answer = await driver.observe(manifest, order(reference));
+      return answer;
+    },
+    heardMessages: () =>
+      claude
+        .transcript(id)
+        .slice(1)
+        .map(({ message }) => message),
+  };
+}
+
+test('a message arrives once, however often it is sent', async () => {
+  const { driver, manifest, context, order, send, outcome, heardMessages } = await begin();
+  expect(await driver.checkRuntime(manifest, context)).toMatchObject({ context });
+  expect(await driver.observe(manifest, order('a'))).toMatchObject({ status: 'unknown' });
+
+  const answers = await Promise.all([send('a'), send('a'), send('a')]);
+  expect(answers.every(({ status }) => ['pending', 'ok'].includes(status))).toBe(true);
+  expect(await outcome('a')).toEqual({ status: 'ok' });
+  expect(await send('a')).toEqual({ status: 'ok' });
+  expect(heardMessages()).toEqual(['Feedback']);
+  const test = { context, id: 'test', message: 'Are you there?' };
+  expect(await driver.runRuntime('test', manifest, test)).toEqual({ status: 'ok' });
+});
+
+test('tells what the agent was refused, and that nobody knows what a killed one did', async () => {
+  const { claude, driver, manifest, home, order, send, outcome } = await begin();
+  const bind = { tool: 'tavirn_origin', input: { action: 'bind', url: 'https://a.example' } };
+  await claude.setScript([{ when: 'Feedback', steps: [bind] }]);
+  await send('b');
+  const refused = 'claude_background_permission_required';
+  const permission_tools = ['mcp__tavirn__tavirn_origin'];
+  expect(await outcome('b')).toEqual({ status: 'error', error: refused, failure_cause: refused, permission_tools });
+
+  const stuck = { ...manifest, binary: executable(join(home, 'stuck'), 'exec sleep 60') };
+  expect(await driver.send(stuck, order('c'))).toMatchObject({ status: 'pending' });
+  process.kill(-Number(readFileSync(join(manifest.root!, 'executions', 'c'.repeat(64), 'pid'), 'utf8')), 'SIGKILL');
+  const unknown = { status: 'error', error: 'execution_outcome_unknown' };
+  expect([await outcome('c'), await send('c')]).toMatchObject([unknown, unknown]);
+});
+
+test('waits for the end of a turn, and finds no conversation that has gone', async () => {
+  const { driver, manifest, context, conversation, claude, send } = await begin();
+  const check = () => driver.checkRuntime(manifest, context);
+  const file = sessionFile({ root: manifest.root! }, conversation.id);
+  const turn = (pid: number) =>
+    changePrivate<SessionRecord>(file, (record) => ({ ...record!, busy: true, pid, born: birthOf(process.pid) }));
+  await turn(process.pid);
+  await expect(check()).rejects.toThrow('runtime_busy');
+  await expect(send('d')).rejects.toThrow('runtime_busy');
+  // Its agent was killed, and somebody else has the id now.
+  await turn(process.ppid);
+  await check();
+
+  rmSync(claude.files.projects, { recursive: true });
+  await expect(check()).rejects.toThrow('original_session_not_found');
+  const other = { ...context, conversationRef: 'other' };
+  await expect(driver.checkRuntime(manifest, other)).rejects.toThrow('original_session_not_found');
+});
+
+test('Claude Desktop takes messages in the open window, as long as it lives', async () => {
+  const { driver, manifest, context, conversation, claude, send, outcome, order, fallSilent } = await begin({
+    desktop: true,
+  });
+  expect(await send('e')).toMatchObject({ status: 'pending' });
+  expect(await outcome('e')).toEqual({ status: 'ok' });
+  expect(claude.transcript(conversation.id)).toMatchObject([
+    {},
+    { message: expect.stringMatching(/e{64}\nFeedback$/) },
+  ]);
+
+  // Killed at work, it tells nobody how far it came.
+  fallSilent();
+  const prepare = { tool: 'tavirn_reply', input: { action: 'prepare', batch_id: 'b' } };
+  await claude.setScript([{ when: 'Feedback', steps: [prepare] }]);
+  const next = await claude.open({ desktop: true });
+  await next.say('Hello');
+  const there = { ...context, conversationRef: next.id, sessionRef: next.id };
+  const later = { ...order('f'), context: there };
+  await driver.send(manifest, later);
+  const phase = () => readPrivate<ExecutionRecord>(executionFile(manifest.root!, later.reference));
+  await expect.poll(phase).toMatchObject({ phase: 'running' });
+  process.kill(next.pid, 'SIGKILL');
+  await expect.poll(() => driver.observe(manifest, later)).toMatchObject({ error: 'execution_outcome_unknown' });
+  await expect(driver.checkRuntime(manifest, there)).rejects.toThrow('original_session_unavailable');
+});

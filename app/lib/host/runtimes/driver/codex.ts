@@ -1,0 +1,52 @@
+import { readThread, type CodexTurn } from '../../../../integrations/local-runtime-origin/codex-control.js';
+import { changeExecution, markedMessage } from '../../../../integrations/local-runtime-origin/executions.js';
+import type { ExecutionRecord } from '../../../contracts/runtimes/installation.js';
+import { ensureCodexControlSocket } from '../codex-daemon.js';
+import { queueMessage, reachThread, withControlOf } from '../codex-runtime.js';
+import { createAgentCommands } from '../runtime-host.js';
+import type { Manifest } from './conversation.js';
+import type { Road } from './driver.js';
+
+interface Dependencies {
+  environment(): NodeJS.ProcessEnv;
+  wait(milliseconds: number): Promise<void>;
+}
+
+/** Codex's app server takes messages for the conversations of its home, those of terminals included. */
+export function createCodex({ environment, wait }: Dependencies): Road {
+  const run = createAgentCommands(environment);
+
+  async function follow(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord> {
+    const { reference, context, turn_id, phase } = record;
+    if (!turn_id) return record;
+    if (phase !== 'queued') await wait(1000);
+    // An app server that is away for a moment has lost nothing yet.
+    const turn = await withControlOf(manifest, (control) => readThread(control, context.conversationRef, true)).then(
+      ({ turns = [] }) => turns.find(({ id }) => id === turn_id),
+      () => undefined,
+    );
+    const end = turn && outcomes[turn.status];
+    if (!end) return record;
+    return (await changeExecution(manifest.root!, reference, { ...end, finished: Date.now() })) ?? record;
+  }
+
+  return {
+    async check(manifest, { context }) {
+      await ensureCodexControlSocket(manifest, context.host, run);
+      await withControlOf(manifest, (control) => reachThread(control, context.host, context.conversationRef));
+    },
+    async start({ manifest, conversation, reference, message }) {
+      const { host, conversationRef } = conversation.context;
+      const { turn, resumed } = await queueMessage(manifest, host, conversationRef, markedMessage(reference, message));
+      await changeExecution(manifest.root!, reference, { queue_accepted: Boolean(turn), resumed, turn_id: turn });
+    },
+    follow,
+  };
+}
+
+const outcomes: Record<CodexTurn['status'], Partial<ExecutionRecord> | undefined> = {
+  inProgress: undefined,
+  completed: { phase: 'done' },
+  interrupted: { phase: 'failed', error: 'runtime_execution_failed' },
+  failed: { phase: 'failed', error: 'runtime_execution_failed' },
+};

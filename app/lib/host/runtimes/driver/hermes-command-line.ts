@@ -1,0 +1,70 @@
+import { changePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
+import { executionFile, markedMessage } from '../../../../integrations/local-runtime-origin/executions.js';
+import { Failure } from '../../../contracts/failure.js';
+import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
+import { createHermesRuntime, goOn, type HermesConversation } from '../hermes-runtime.js';
+import { createAgentCommands } from '../runtime-host.js';
+import { forgetRun, lookAtRun, neverRan, startRun } from './background-run.js';
+import { executableOf, type Manifest } from './conversation.js';
+import type { Delivery, Road } from './driver.js';
+
+interface Dependencies {
+  environment(): NodeJS.ProcessEnv;
+  wait(milliseconds: number): Promise<void>;
+}
+
+/**
+ * Each delivery is a process of its own, which outlives us; for a conversation from a messaging app it hands the
+ * message to the gateway. The plugin inside Hermes reports when the message is with the model.
+ */
+export function createHermesCommandLine({ environment, wait }: Dependencies): Road {
+  const hermes = createHermesRuntime(createAgentCommands(environment));
+
+  async function ask(manifest: Manifest, { context }: SessionRecord): Promise<HermesConversation> {
+    const { host, conversationRef, sessionRef } = context;
+    const found = await hermes.inspect(manifest, host, conversationRef, sessionRef);
+    if (found.busy) throw new Failure('runtime_busy');
+    if (host === 'gateway') await hermes.checkGateway(manifest);
+    return found;
+  }
+
+  async function check(manifest: Manifest, conversation: SessionRecord, strict: boolean): Promise<void> {
+    if (strict) await ask(manifest, conversation);
+  }
+
+  async function start({ manifest, conversation, reference, message }: Delivery): Promise<void> {
+    const { host, profile } = conversation.context;
+    // A conversation that was compressed has gone on in another session.
+    const { session_id, cwd } = await ask(manifest, conversation);
+    const run = {
+      command: [executableOf(manifest, host), ...goOn(profile, host, session_id)],
+      message: markedMessage(reference, message),
+      cwd,
+      env: { ...environment(), HERMES_HOME: manifest.home },
+    };
+    await startRun(manifest, reference, run, wait);
+  }
+
+  async function follow(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord> {
+    const run = lookAtRun(manifest, record.reference);
+    if (!run || (run.alive && record.phase !== 'queued')) return record;
+    const changed = await changePrivate<ExecutionRecord>(executionFile(manifest.root!, record.reference), (current) => {
+      if (!current || current.finished) return undefined;
+      if (!run.alive) return { ...current, ...outcome(run.code, current), finished: Date.now() };
+      // The plugin may have said more meanwhile.
+      return current.phase === 'queued' ? { ...current, phase: 'running', queue_accepted: true } : undefined;
+    });
+    if (!run.alive) await forgetRun(manifest, record.reference);
+    return changed ?? record;
+  }
+
+  return { check, start, follow };
+}
+
+function outcome(code: string | undefined, { session_id }: ExecutionRecord): Partial<ExecutionRecord> {
+  if (code === undefined) return { phase: 'failed', error: 'execution_outcome_unknown' };
+  // Without the plugin nobody has seen that the message reached its conversation.
+  if (neverRan(code) || (code === '0' && !session_id))
+    return { phase: 'failed', error: 'runtime_execution_not_started' };
+  return code === '0' ? { phase: 'done', resumed: true } : { phase: 'failed', error: 'runtime_execution_failed' };
+}

@@ -1,0 +1,116 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { ReminderPolicy, ReminderTarget } from '../../app/lib/contracts/reminders.js';
+import { noticeKey, readNotice } from '../../app/lib/host/journal/notices.js';
+import { createNotificationProcess } from '../../app/lib/host/reception/notification-process.js';
+import { hurriedBridge } from '../../test/support/hurried-bridge.js';
+import { loopback } from '../../test/support/loopback.js';
+import { temporaryFolder } from '../../test/support/temporary.js';
+import { createNotice } from './notice.js';
+
+const id = 'a'.repeat(64);
+const person: ReminderTarget = {
+  ...{
+    id,
+    kind: 'existing',
+    provider: 'lark',
+    enabled: true,
+    appId: 'cli_app',
+    receiver: 'open_id',
+    address: 'ou_ana',
+  },
+  ...{ key: 'b'.repeat(64), name: 'Ana', location: 'Ana', locale: 'account' },
+};
+
+/** A platform that keeps what it gets, and the Bridge's commands against it. */
+async function reminders(policy: Partial<ReminderPolicy> = {}) {
+  const sent: any[] = [];
+  const platform = { answer: { status: 200, body: '{"code":0}' } as { status: number; body: string } | 'drop' };
+  const origin = await loopback((request, response) => {
+    let text = '';
+    request.on('data', (chunk: Buffer) => (text += chunk.toString()));
+    request.on('end', () => {
+      if (request.url!.includes('/auth/')) return response.end('{"code":0,"tenant_access_token":"t-1"}');
+      sent.push({ url: request.url, ...(JSON.parse(text) as object) });
+      const { answer } = platform;
+      if (answer === 'drop') return response.destroy();
+      response.writeHead(answer.status).end(answer.body);
+    });
+  });
+  const binary = await hurriedBridge();
+  const environment = () => ({ ...process.env, REMINDER_PLATFORM: origin });
+  const { run } = createNotificationProcess({
+    ...{ binary: () => binary, environment, bridgeEnvironment: environment, secrets: () => [] },
+  });
+  const dir = temporaryFolder();
+  mkdirSync(dir, { recursive: true });
+  const whole: ReminderPolicy = { version: 1, enabled: true, scope: 'all', targets: [person], ...policy };
+  writeFileSync(join(dir, 'policy.json'), JSON.stringify(whole), { mode: 0o600 });
+  const key = noticeKey('github', 'comment-1', '');
+  return {
+    ...{ run, dir, sent, platform, key },
+    note: (handling = 'agent') => {
+      const message = {
+        type: 'github_pr_event',
+        event_type: 'issue_comment',
+        actor: 'Ana',
+        body: '<at user_id="all">',
+      };
+      const payload = { source_event_id: 'comment-1', message: JSON.stringify(message) };
+      return createNotice(dir, { version: 1, id: 'task', payload }, handling, true, Date.now());
+    },
+    pump: (credentials: object = { [id]: { secret: 's' } }) => run('pump', { dir, credentials }),
+    results: () =>
+      readNotice(dir, key)!.deliveries.map(({ status, error }) => [status, error].filter(Boolean).join(' ')),
+  };
+}
+
+test('a person is reminded of an event once, in the language of the account', async () => {
+  const { note, pump, sent, results } = await reminders({ accountLocale: 'en' });
+  await note();
+  await note();
+  await pump();
+  await pump();
+  expect(results()).toEqual(['sent']);
+  expect(sent).toMatchObject([{ url: '/open-apis/im/v1/messages?receive_id_type=open_id', receive_id: 'ou_ana' }]);
+  const { title, content } = JSON.parse(sent[0].content as string).zh_cn;
+  expect(title).toBe('New PR comment');
+  // As plain text it addresses nobody.
+  expect(content[1]).toEqual([{ tag: 'text', text: '<at user_id="all">' }]);
+});
+
+test('only what no agent handles, if the user wants it so', async () => {
+  const { note, pump, results } = await reminders({ scope: 'record' });
+  await note('agent');
+  await pump();
+  expect(results()).toEqual([]);
+});
+
+test.each([
+  ['refused', { status: 400, body: '{"code":230002}' }, 'failed lark_api_230002'],
+  ['busy', { status: 429, body: '{}' }, 'pending rate_limited'],
+  ['silent', 'drop' as const, 'uncertain lark_delivery_outcome_unknown'],
+])('a message that the platform leaves %s', async (_name, answer, result) => {
+  const { note, pump, platform, results, run, dir, key } = await reminders();
+  platform.answer = answer;
+  await note();
+  await pump();
+  expect(results()).toEqual([result]);
+
+  platform.answer = { status: 200, body: '{"code":0}' };
+  await run('resolve', { dir, event: key, target: { id }, outcome: 'retry' });
+  await pump();
+  expect(results()).toEqual(['sent']);
+});
+
+test('a sender that was killed in the middle leaves the message in doubt', async () => {
+  const { note, pump, results, dir, key, sent } = await reminders();
+  await note();
+  const notice = readNotice(dir, key)!;
+  notice.deliveries[0]!.status = 'running';
+  writeFileSync(join(dir, `${key}.json`), JSON.stringify(notice), { mode: 0o600 });
+  await pump();
+  expect(results()).toEqual(['uncertain']);
+  expect(sent).toEqual([]);
+});

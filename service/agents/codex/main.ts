@@ -1,0 +1,79 @@
+import { spawn } from 'node:child_process';
+import { connect } from 'node:net';
+import { createInterface } from 'node:readline';
+import { setTimeout as pause } from 'node:timers/promises';
+import { change, readJSON } from '../openclaw/state.js';
+import { runAppServer } from './app-server.js';
+import { files, openThread, type ToolServers } from './threads.js';
+
+const version = '0.98.0';
+const home = process.env.CODEX_HOME!;
+const { socket, toolServers } = files(home);
+const args = process.argv.slice(2);
+
+try {
+  const output = await answer(args.filter((word) => !word.startsWith('-')).join(' '));
+  if (output) console.log(output);
+} catch (error) {
+  console.error((error as Error).message);
+  process.exitCode = 1;
+}
+
+async function answer(command: string): Promise<string> {
+  if (args[0] === '--version') return `codex-cli ${version}`;
+  if (command === 'app-server daemon version') return describeDaemon();
+  if (command === 'app-server daemon start') return startDaemon();
+  if (command === 'app-server daemon run') await runAppServer(home);
+  else if (command.startsWith('mcp get ')) return describeServer(args[2]!);
+  else if (command.startsWith('mcp add ')) await addServer(args[2]!, args.slice(3));
+  else await converse();
+  return '';
+}
+
+function describeDaemon(): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const probe = connect(socket, () => {
+      probe.destroy();
+      resolve(JSON.stringify({ socketPath: socket, appServerVersion: version }));
+    }).on('error', ({ code }: NodeJS.ErrnoException) => {
+      const reason = code === 'ECONNREFUSED' ? 'Connection refused' : 'No such file or directory';
+      reject(new Error(`Error: failed to connect to ${socket}: ${reason}`));
+    });
+  });
+}
+
+async function startDaemon(): Promise<string> {
+  const { argv, execPath } = process;
+  spawn(execPath, [argv[1]!, 'app-server', 'daemon', 'run'], { detached: true, stdio: 'ignore' }).unref();
+  for (let looks = 0; looks < 200; looks++) {
+    const running = await describeDaemon().catch(() => '');
+    if (running) return running;
+    await pause(50);
+  }
+  throw new Error('Error: the daemon did not start');
+}
+
+function describeServer(name: string): string {
+  const server = readJSON<ToolServers>(toolServers)?.[name];
+  if (!server) throw new Error(`Error: No MCP server named '${name}' found.`);
+  return JSON.stringify({ name, enabled: true, transport: { type: 'stdio', ...server } });
+}
+
+async function addServer(name: string, given: string[]) {
+  const end = given.indexOf('--');
+  const [command, ...rest] = given.slice(end + 1);
+  const env = Object.fromEntries(given.slice(0, end).flatMap((word) => (word.includes('=') ? [word.split('=')] : [])));
+  await change<ToolServers>(toolServers, (known = {}) => ({
+    ...known,
+    [name]: { command: command!, args: rest, env },
+  }));
+}
+
+/** In a terminal: a message a line, until there are no more. */
+async function converse() {
+  const thread = await openThread(home);
+  console.log(JSON.stringify({ id: thread.id }));
+  for await (const line of createInterface({ input: process.stdin }))
+    console.log(JSON.stringify(await thread.say(line)));
+  await thread.end();
+}

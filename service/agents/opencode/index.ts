@@ -1,0 +1,34 @@
+import { chmod, mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { atomicJSON } from '../../../app/lib/host/files.js';
+import { openTerminal } from '../terminal.js';
+import { obligingAgent, type Scenario } from '../script.js';
+import type { Answer } from './main.js';
+
+interface Options {
+  /** The home folder of the agents. */
+  home: string;
+  /** The built program. */
+  program: string;
+  /** The address of the local service, which stands for the platforms. */
+  service: string;
+}
+
+/** An OpenCode to test against, which is an application for macOS. */
+export async function createOpenCode({ home, program, service }: Options) {
+  const launcher = join(home, 'Applications/OpenCode.app/Contents/Resources/opencode-cli');
+  const state = join(home, '.config/opencode');
+  const set = ({ script = obligingAgent, version = '2.4.2' }: { script?: Scenario[]; version?: string } = {}) =>
+    atomicJSON(join(state, 'reference.json'), { service, script, version });
+
+  await mkdir(dirname(launcher), { recursive: true });
+  await writeFile(launcher, `#!/bin/sh\nHOME='${home}' exec '${process.execPath}' '${program}' "$@"\n`);
+  await chmod(launcher, 0o755);
+  await set();
+  return {
+    state,
+    set,
+    /** A window of the application with that project. */
+    start: (folder = home) => openTerminal<Answer>(launcher, { cwd: folder }),
+  };
+}

@@ -1,0 +1,56 @@
+import { copyFileSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { applicationWithAgent } from '../support/agent-application.js';
+import { installCodex } from '../support/codex.js';
+
+const url = 'https://github.com/ann/garden/pull/7';
+
+test('feedback reaches the conversation that made the work, and its answer closes the delivery', async () => {
+  const { service, agent, application, ask, receipts } = await applicationWithAgent('codex', installCodex);
+  const [found] = await ask('scan');
+  expect(found).toMatchObject({ kind: 'cli', installed: false });
+  const { connectionId } = await ask('add', { candidateId: found.id });
+
+  const conversation = await agent.open();
+  const { steps } = await conversation.say(`Look after ${url}`);
+  expect(steps).toMatchObject([{ answer: { status: 'verified' } }]);
+  expect(await ask('list')).toMatchObject([{ connectionId, kind: 'cli', ready: true }]);
+  await conversation.close();
+
+  await application.tavirn.start();
+  service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
+  const delivered = () => agent.transcript(conversation.id)[1];
+  await expect.poll(delivered, { timeout: 15_000 }).toBeDefined();
+  expect(delivered()!.message).toContain('Please water the roses.');
+  expect(delivered()!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
+  expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
+  const outcomes = () => service.control.seen().filter(({ call }) => call.endsWith('/receipts'))[0];
+  await expect.poll(outcomes, { timeout: 15_000 }).toMatchObject({ data: { items: [{ action: 'ack' }] } });
+});
+
+test('the desktop application proves that it can call, and be called', async () => {
+  const { home, agent, ask } = await applicationWithAgent('codex', installCodex, { macOS: true });
+  const resources = join(home, 'Applications/Codex.app/Contents/Resources');
+  mkdirSync(resources, { recursive: true });
+  copyFileSync(agent.launcher, join(resources, 'codex'));
+  const [cli, desktop] = await ask('scan');
+  expect([cli, desktop]).toMatchObject([{ kind: 'cli' }, { kind: 'desktop' }]);
+  await ask('add', { candidateId: cli.id });
+  const [, there] = await ask('scan');
+  const { connectionId } = await ask('add', { candidateId: there.id });
+
+  const { testId } = await ask('start-connection-check', { connectionId });
+  const conversation = await agent.openInApplication();
+  await conversation.say(`Call tavirn_origin with action: check_connection and request_id: ${testId}`);
+  const state = () => ask('connection-check-status', { connectionId, testId });
+  await expect.poll(state, { timeout: 10_000 }).toEqual({ status: 'ok' });
+  expect(agent.transcript(conversation.id)).toMatchObject([
+    { steps: [{ answer: { status: 'connection_test_queued' } }] },
+    { steps: [{ answer: { status: 'connection_verified' } }] },
+  ]);
+  expect(await ask('list')).toMatchObject([
+    { kind: 'cli', ready: false },
+    { connectionId, ready: true },
+  ]);
+});

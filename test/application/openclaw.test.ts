@@ -1,0 +1,76 @@
+import { randomBytes } from 'node:crypto';
+import { appendFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { obligingAgent } from '../../service/agents/script.js';
+import { startApplication, startApplicationProcess, type RunningApplication } from '../support/application.js';
+import { connectedOpenClaw, leadingTo } from '../support/connected-openclaw.js';
+import { testVault } from '../support/vault.js';
+
+/** It has to be installed anew then. */
+const damagePlugin = ({ dataFolder }: RunningApplication) =>
+  appendFileSync(join(`${dataFolder}-openclaw`, 'integrations/tavirn-origin/index.mjs'), '\n');
+
+test('whenever an installation is cut off, the next one works', async () => {
+  const vaultKey = randomBytes(32);
+  const { service, openclaw, application } = await connectedOpenClaw({ vault: testVault(vaultKey) });
+  await application.quit();
+  const { dataFolder } = application;
+  const begin = () => startApplicationProcess(service, dataFolder, vaultKey, leadingTo(openclaw));
+
+  for (const [command, stage] of [
+    ['plugins install', 'plugin_install'],
+    ['plugins reload', 'plugin_reload'],
+  ] as const) {
+    damagePlugin(application);
+    await openclaw.fail({ command, idle: true, before: 60_000 });
+    const cutOff = await begin();
+    void cutOff.ask('agentIntegration', { action: 'install' });
+    const at = async () => (await cutOff.ask('status')).answer.integrationOperation?.stage;
+    await expect.poll(at, { timeout: 10_000 }).toBe(stage);
+    await cutOff.stop();
+
+    const next = await begin();
+    const installed = await next.ask('agentIntegration', { action: 'install' });
+    expect(installed.answer, stage).toMatchObject({ enabled: true, reloadRequired: false });
+    await next.stop();
+  }
+}, 60_000);
+
+test('a repair lets an agent finish its work, and receiving goes on afterwards', async () => {
+  const { service, openclaw, application } = await connectedOpenClaw();
+  const { tavirn } = application;
+  const chat = await openclaw.open({ name: 'garden' });
+  const url = 'https://github.com/ann/garden/pull/7';
+  await openclaw.say(chat, `Look after ${url}`);
+  await tavirn.start();
+
+  const bind = { tool: 'tavirn_origin', input: { action: 'bind', url } };
+  const { when, steps } = obligingAgent.find((scenario) => scenario.when === 'batch_id: ')!;
+  await openclaw.setScript([{ when, steps: [bind, ...steps] }]);
+  const held = service.control.hold({ path: '/api/v1/artifact-bindings/bind' });
+  service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
+  await held.reached;
+  const repaired = tavirn.agentIntegration({ action: 'install', refreshRuntime: true });
+  held.release();
+  expect(await repaired).toMatchObject({ reused: true, reloadRequired: false });
+
+  const [, delivered] = await openclaw.transcript(chat);
+  expect(delivered!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
+  await expect.poll(async () => (await application.status()).running, { timeout: 10_000 }).toBe(true);
+  expect((await openclaw.say(chat, 'Hello')).system).toContain('tavirn_origin');
+});
+
+test('nobody waits for an OpenClaw that is slow, and what it prints stays where it is', async () => {
+  const { service, openclaw, application } = await connectedOpenClaw();
+  const { tavirn, dataFolder, vault } = application;
+  await openclaw.fail({ command: 'plugins enable', idle: true, error: 'a secret', exit: 1 });
+  damagePlugin(application);
+  await expect(tavirn.agentIntegration({ action: 'install' })).rejects.toThrow('openclaw_plugin_enable_failed');
+  expect(JSON.stringify(await tavirn.logs())).not.toContain('a secret');
+  await application.quit();
+
+  await openclaw.fail({ command: 'config get', before: 60_000 });
+  const again = await startApplication({ service, dataFolder, vault, environment: leadingTo(openclaw) });
+  expect((await again.status()).integration).toMatchObject({ installed: true, enabled: true });
+});
