@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { systemCode } from '../app/lib/contracts/failure.js';
 import { createClaude } from './agents/claude/index.js';
+import { createDsh } from './agents/dsh/index.js';
 import { createHermes } from './agents/hermes/index.js';
 import { createOpenClaw } from './agents/openclaw/index.js';
 import { startService } from './server.js';
@@ -27,6 +28,7 @@ try {
   if (openclaw) {
     await openclaw.start();
     await createClaude(agent('claude'));
+    await createDsh(agent('dsh'));
     const program = join(import.meta.dirname, 'hermes');
     await createHermes({ ...agent('hermes'), program, follower: join(import.meta.dirname, 'follower.js') });
   }

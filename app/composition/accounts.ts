@@ -80,6 +80,11 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   const followers: AccountFollower[] = [];
   const busy = () => new Failure('connection_operation_in_progress');
 
+  // A quit doesn't wait for answers that nobody will read, and not long for a change to be confirmed.
+  let waiting = { reads: new AbortController(), changes: new AbortController() };
+  const untilQuit = (kind: keyof typeof waiting, ...signals: (AbortSignal | undefined)[]) =>
+    AbortSignal.any([waiting[kind].signal, ...signals.filter((signal) => signal !== undefined)]);
+
   // The official service and its maintenance.
   const officialService = () => !account.profile || account.profile.baseURL === build.officialURL;
   const maintenanceActive = () => officialService() && maintenance.state().phase === 'maintenance';
@@ -95,15 +100,13 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     log,
   });
   const maintenance = createServiceMonitor({
-    read: createServiceMaintenanceClient({ origin: build.officialURL }).read,
+    read: createServiceMaintenanceClient({
+      origin: build.officialURL,
+      fetcher: (...call) => cancelledBy(untilQuit('reads'))(...call),
+    }).read,
     changed: maintenanceReactions.changed,
   });
   const request = createServiceRequest(build.officialURL, maintenance);
-
-  // A quit doesn't wait for answers that nobody will read, and not long for a change to be confirmed.
-  let waiting = { reads: new AbortController(), changes: new AbortController() };
-  const untilQuit = (kind: keyof typeof waiting, ...signals: (AbortSignal | undefined)[]) =>
-    AbortSignal.any([waiting[kind].signal, ...signals.filter((signal) => signal !== undefined)]);
 
   // The account itself.
   const avatar = createAccountAvatar({ fetcher: shell.fetch });

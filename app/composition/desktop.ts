@@ -149,6 +149,8 @@ export function composeDesktop(needs: Needs) {
       {
         async run() {
           checkingService = true;
+          // Begun beside it, the login check costs no time of its own.
+          if (!accounts.maintenanceActive()) session.ensure().catch(() => {});
           await accounts.maintenance.check();
           checkingService = false;
         },
@@ -195,6 +197,7 @@ export function composeDesktop(needs: Needs) {
     app,
     startup: startUp,
     interrupt() {
+      ground.interrupt();
       accounts.interrupt();
       storage.interrupt();
     },

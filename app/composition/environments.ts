@@ -2,9 +2,6 @@ import { delimiter, join } from 'node:path';
 import type { ProfileView } from '../lib/contracts/profile.js';
 import type { Surroundings } from './surroundings.js';
 
-/** Set for an executable of ours that is to run a script instead of the application. */
-export const scriptModeVariable = 'DESKTOP_RUN_SCRIPT';
-
 interface Needs {
   packaged: boolean;
   surroundings: Surroundings;

@@ -13,6 +13,7 @@ import { changeScope } from '../lib/domain/account/account-scope.js';
 import { redact } from '../lib/domain/redact.js';
 import { createLogger } from '../lib/host/activity-log.js';
 import { readApplicationMetadata } from '../lib/host/application-files.js';
+import { createQuittableVault } from '../lib/host/quittable-vault.js';
 import { createSecureStorage } from '../lib/host/secure-storage.js';
 import type { Shell } from '../shell/shell.js';
 import { readBuild } from './build.js';
@@ -49,6 +50,7 @@ export function composeGround({ shell, surroundings, accounts, desktop }: Needs)
   const { publish, subscribe } = createChangeNotifications({ scope, streamId: randomBytes(16).toString('hex') });
 
   const operations = createOperationCoordinator({ policy: desktopOperationPolicy });
+  const vault = createQuittableVault({ vault: shell.vault, quitRequested: () => desktop.quitRequested });
 
   return {
     shell,
@@ -61,7 +63,9 @@ export function composeGround({ shell, surroundings, accounts, desktop }: Needs)
     environments: createEnvironments({ packaged: app.packaged, surroundings, profile }),
     operations,
     withPluginCallback: createPluginCallbacks({ operations, timers: systemTimers }),
-    secureStorage: createSecureStorage(shell.vault, surroundings.platform),
+    secureStorage: createSecureStorage(vault, surroundings.platform),
+    /** Ends the wait for the keyring's password soon. */
+    interrupt: vault.interrupt,
     log: createLogger(places.diagnosticRoot, secrets),
     secrets,
     /** Removes every secret of the account from a text that leaves the process. */

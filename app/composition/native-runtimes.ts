@@ -17,7 +17,6 @@ import { createLocalAgents } from '../lib/host/runtimes/local-agents.js';
 import { createPluginReleases } from '../lib/host/runtimes/plugin-releases.js';
 import { createRuntimeHost } from '../lib/host/runtimes/runtime-host.js';
 import { createRuntimeSummary } from '../lib/host/runtimes/runtime-summary.js';
-import { scriptModeVariable } from './environments.js';
 import type { Ground } from './ground.js';
 
 /** The agents besides OpenClaw: where they are, how they are set up, and the way into their conversations. */
@@ -34,11 +33,11 @@ export function composeNativeRuntimes(ground: Ground) {
     socket: places.socketFile,
   });
   const driver = createRuntimeDriver({ environment, now: Date.now, wait: pause });
-  const claude = createClaudeSetup({ userHome, scripts: places.scripts(), scriptMode: scriptModeVariable });
+  const claude = createClaudeSetup({ userHome, scripts: places.scripts() });
   const plugins = () => join(places.scripts(), 'integrations');
   const installHermes = createHermesSetup({ run: host.runCommand, shipped: () => join(plugins(), 'hermes-origin') });
   const installCodex = createCodexSetup({
-    ...{ run: host.runCommand, userHome, scriptMode: scriptModeVariable },
+    ...{ run: host.runCommand, userHome },
     shipped: () => join(plugins(), 'local-runtime-origin'),
   });
   const hermes = createHermesRuntime(host.runCommand);

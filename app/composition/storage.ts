@@ -1,8 +1,9 @@
 import { fork } from 'node:child_process';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { RequestHandlers } from '../bridge/registry.js';
 import { publishCaptureChanges } from '../lib/application/coordination/change-notifications.js';
 import { createDataMaintenance } from '../lib/application/storage/data-maintenance.js';
+import { createFormerIdentity } from '../lib/application/storage/former-identity.js';
 import { createHistoryClearing } from '../lib/application/storage/history-clearing.js';
 import { createDomainIngestion } from '../lib/application/storage/ingestion/domain-ingestion.js';
 import { createStorageRecovery, storageRecoveryCode } from '../lib/application/storage/storage-recovery.js';
@@ -21,6 +22,8 @@ import { agentsRepository } from '../lib/repositories/agents-sqlite.js';
 import { createArtifactRouting } from '../lib/repositories/artifacts/artifact-routing.js';
 import * as artifactBindings from '../lib/repositories/artifacts/artifact-store.js';
 import { eventsRepository } from '../lib/repositories/events/events-sqlite.js';
+import { formerDevices } from '../lib/repositories/former-devices.js';
+import { signalDatabaseFile, takeOverSignals } from '../lib/repositories/reception/signal-inbox.js';
 import { createRelationsRepository } from '../lib/repositories/relations/relations-sqlite.js';
 import { clearStoredHistory, createAccountMigration, noteCleanEnd } from '../lib/repositories/storage/index.js';
 import type { Accounts } from './accounts.js';
@@ -102,18 +105,29 @@ export function composeStorage(needs: Needs) {
   }
 
   const relations = createRelationsRepository(artifactBindings);
+  const ingest = createDomainIngestion({
+    eventsStore: eventsRepository,
+    agentsStore: agentsRepository,
+    relationsStore: relations,
+    bindingsStore: createArtifactRouting(artifactBindings),
+    project: projectRelationships,
+  });
+  const bringAlong = createFormerIdentity({
+    ingest,
+    takeOverSignals({ statePath, partition }, former) {
+      const inbox = (name: string) => signalDatabaseFile(dirname(statePath), name);
+      takeOverSignals(inbox(partition), inbox(former));
+    },
+  });
   const maintenance = createDataMaintenance({
     scope: ground.changeScope,
     canRun: () => coordination.canMaintainData(),
     captureContext: domainContext,
     recover: (context) => artifacts.recoverDeletions(context),
-    ingest: createDomainIngestion({
-      eventsStore: eventsRepository,
-      agentsStore: agentsRepository,
-      relationsStore: relations,
-      bindingsStore: createArtifactRouting(artifactBindings),
-      project: projectRelationships,
-    }),
+    async ingest(context) {
+      await bringAlong(context);
+      return ingest(context);
+    },
     observeAgent: () => openclaw.observe(),
     runtimeRows: (records) => runtimes.summary(records),
     recordAgents: ({ statePath, device }, rows, openClaw) => agentsRepository.record(statePath, device, rows, openClaw),
@@ -132,7 +146,9 @@ export function composeStorage(needs: Needs) {
     root: places.root,
     openClawDirectory: places.openClawDirectory,
     clearHistoryView,
-    clearStoredHistory,
+    async clearStoredHistory(statePath, device) {
+      for (const id of [...formerDevices(statePath, device), device]) await clearStoredHistory(statePath, id);
+    },
   });
   const clearEventHistory = createHistoryClearing({
     account: accounts.account,

@@ -103,15 +103,7 @@ export async function measureExport(statePath: string, blocks: number[]): Promis
     async () => {
       for (const piece of pieces(await read())) void piece.length;
     },
-    () => {
-      const entries = 'SELECT payload FROM timeline_entries WHERE device = ?';
-      const changes = 'SELECT payload FROM event_changes WHERE device = ?';
-      const found = [
-        withStore(statePath, 'relations', (db) => readAll(db, entries, device)),
-        withStore(statePath, 'events', (db) => readAll(db, changes, device)),
-      ];
-      for (const rows of found) void JSON.stringify(rows, null, 2);
-    },
+    async () => JSON.stringify(await readTimelineDiagnostics(statePath, device, id), null, 2),
   );
   blocks.push(await longestBlock(read));
   return { name: 'Timeline export', ...times, ratio: 1.5 };

@@ -1,4 +1,5 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
+import { scriptModeVariable } from '../../app/lib/contracts/runtime-driver.js';
 import type { Now } from '../../app/lib/contracts/time.js';
 import type { Assignment } from '../configuration.js';
 import { runFolder } from '../configuration.js';
@@ -17,8 +18,8 @@ interface Needs {
 
 export type Agents = ReturnType<typeof createAgents>;
 
-/** What an executable of ours must see to run a script instead of the application. The driver passes it on to nobody. */
-const scriptMode = { DESKTOP_RUN_SCRIPT: '1' };
+/** The driver passes it on to nobody. */
+const scriptMode = { [scriptModeVariable]: '1' };
 
 /** Every agent that bridge.json names, each with an environment that knows nothing of the account. */
 export function createAgents({ assignment, environment, now, wait }: Needs) {

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { Failure } from '../../app/lib/contracts/failure.js';
+import { readGatewaySessions } from '../../app/lib/host/openclaw/gateway-sessions.js';
 import type { Target } from '../store/records.js';
 
 /** Asks OpenClaw's command line, and takes no answer but well-formed JSON. */
@@ -23,12 +24,7 @@ export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOp
 /** Fails unless exactly one conversation has this id, and it is that agent's. */
 export async function checkConversation(ask: AskOpenClaw, { session_id, agent_id }: Target): Promise<void> {
   if (!isLocal(await ask(['gateway', 'status', '--json']))) throw new Failure('openclaw_local_gateway_required');
-  const params = JSON.stringify({ limit: 1000, includeDerivedTitles: false, includeLastMessage: false });
-  const list = await ask(['gateway', 'call', 'sessions.list', '--params', params, '--json', '--timeout', '10000']);
-  const { sessions, count, hasMore, nextCursor, nextOffset } = list ?? {};
-  const complete = Array.isArray(sessions) && sessions.length === count && count < 1000;
-  if (!complete || hasMore || nextCursor || nextOffset) throw new Failure('openclaw_session_list_incomplete');
-  const matches = (sessions as { sessionId?: unknown; key?: unknown }[]).filter((row) => row?.sessionId === session_id);
+  const matches = (await readGatewaySessions(ask)).filter((row) => row?.sessionId === session_id);
   if (matches.length === 0) throw new Failure('original_session_not_found');
   if (matches.length > 1) throw new Failure('original_session_ambiguous');
   const { key } = matches[0]!;

@@ -35,8 +35,9 @@ export function createDispatchRoad({ assignment, calls, dispatches, take, timers
 
   async function receive(): Promise<void> {
     await claim();
+    const query = new URLSearchParams({ runtimes: runtime_ids.join(',') });
     for (let more = true; more;) {
-      const { items, hasMore } = await calls.call('receive', `/api/v1/dispatches?runtimes=${runtime_ids.join(',')}`);
+      const { items, hasMore } = await calls.call('receive', `/api/v1/dispatches?${query}`);
       dispatches.offer((items as Dispatch[]).filter(({ id }) => /^[\w-]{1,128}$/.test(id)));
       more = (await claim()) && hasMore === true;
     }

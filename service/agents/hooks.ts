@@ -38,5 +38,5 @@ async function runHook(
 
 function additionIn(output: string): string {
   if (!output.startsWith('{')) return '';
-  return (JSON.parse(output) as any).hookSpecificOutput?.additionalContext ?? '';
+  return JSON.parse(output).hookSpecificOutput?.additionalContext ?? '';
 }

@@ -96,7 +96,7 @@ test('feedback with its reply is shown where the conversation is, and its event 
   const link = async () => {
     const { items } = (await tavirn.api('/api/v1/events')) as EventList;
     const asked = { action: 'event-link', event_id: items[0]?.id ?? 'none' } as const;
-    return ((await tavirn.relationships(asked)) as { link: EventLink | null }).link;
+    return (await tavirn.relationships<{ link: EventLink | null }>(asked)).link;
   };
   await expect.poll(link, { timeout: 10_000 }).not.toBeNull();
   const place = (await link())!;

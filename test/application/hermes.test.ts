@@ -64,6 +64,7 @@ test('a gateway that runs already answers the check, and takes a test message fr
   await hermes.startGateway();
   const [, gateway] = await ask('scan');
   const { connectionId } = await ask('add', { candidateId: gateway.id });
+  await ask('repair-connection', { connectionId });
   const { testId } = await ask('start-connection-check', { connectionId });
   const { id, blocked } = await hermes.write(promptOf('hermes').replace('{p0}', testId));
   expect(blocked).toBe('Tavirn 连接检查通过。');

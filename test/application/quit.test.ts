@@ -66,7 +66,7 @@ test('a quit during the start-up ends it early; if the quit fails, the start-up 
   expect(early.tray).toBeUndefined();
 
   const [second, held] = await startSlowly();
-  expect(await second.tavirn.startupStatus()).toBe('service');
+  await expect.poll(second.tavirn.startupStatus).toBe('service');
   const waiting = second.tavirn.preferences({ sidebarCollapsed: true });
   stopReceiver.mockRejectedValueOnce(new Error('receiver_stop_failed'));
   await second.tavirn.quit();

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { domainDB, noteCleanEnd } from '../../app/lib/repositories/storage/index.js';
+import { domainDB } from '../../app/lib/repositories/storage/index.js';
 import { localService } from '../support/account.js';
 import { changeStoredProfile, startApplication } from '../support/application.js';
 import { fillStore } from '../support/store/history.js';
@@ -58,16 +58,20 @@ test('data of a newer version is left alone until the user can retry', async () 
 });
 
 test('a store that turns out to be damaged while it is used leads to the recovery', async () => {
-  const start = await signedIn();
-  const [account] = readdirSync(join(start.dataFolder, 'spaces'));
-  const statePath = join(start.dataFolder, 'spaces', account!, 'bridge.json.state');
+  const service = await localService();
+  const first = await startApplication({ service });
+  await first.signIn();
+  const { dataFolder, vault } = first;
+  const [account] = readdirSync(join(dataFolder, 'spaces'));
+  const statePath = join(dataFolder, 'spaces', account!, 'bridge.json.state');
   fillStore(statePath, ['one']);
   domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM conversations'));
-  noteCleanEnd(start.dataFolder, '1.0.0');
+  await first.quit();
 
-  const first = await startApplication(start);
-  expect(await first.ended).toBe(0);
-  expect(first.done.startsAgain).toBe(1);
+  const start = { service, dataFolder, vault };
+  const quick = await startApplication(start);
+  expect(await quick.ended).toBe(0);
+  expect(quick.done.startsAgain).toBe(1);
   const second = await startApplication(start);
   expect(await second.status()).toMatchObject({ storageRecovery: { error: 'domain_reference_missing' } });
 });

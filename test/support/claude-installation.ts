@@ -15,7 +15,7 @@ export async function claudeInstallation() {
   const data = temporaryFolder();
   const socket = join(data, 'agent.sock');
   const setup = createClaudeSetup({
-    ...{ userHome: home, scripts: join(application, 'dist'), scriptMode: 'DESKTOP_RUN_SCRIPT' },
+    ...{ userHome: home, scripts: join(application, 'dist') },
   });
   const options: InstallerOptions = {
     ...{ directory: join(data, 'spaces', 'a'.repeat(64)), service: 'https://service.example', space: 'space', socket },

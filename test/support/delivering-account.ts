@@ -68,7 +68,7 @@ export function deliveringAccount(changes: Partial<BridgeConfiguration> = {}) {
   const configuration: BridgeConfiguration = {
     ...{ url: 'http://127.0.0.1:9', token_env: 'TAVIRN_API_KEY', device_id: 'd'.repeat(32), space_id: 'space' },
     ...{ handoff_version: 2, origin_service: 'tavirn-local', route_public_key: publicKey.x!, dispatch_version: 0 },
-    ...{ openclaw_bin, openclaw_paused: false, runtime_ids: ['openclaw'], runtime_connection_hosts: {} },
+    ...{ openclaw_bin, openclaw_paused: false, runtime_ids: ['openclaw', 'claude-code'], runtime_connection_hosts: {} },
     ...{ runtime_node: process.execPath, runtime_helper: '', runtime_manifests: {} },
     ...{ poll_seconds: 30, timeout_seconds: 3600, push_enabled: false, push_required: false, origin_push: false },
     ...{ received_ack: false, local_review: false, feishu_references: false, artifact_bindings: true },

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { startDesktop } from '../../scripts/desktop.mjs';
 import { localService } from '../support/account.js';
+import { descendants } from '../support/processes.js';
 import { openApplication, type Place } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
@@ -155,5 +156,45 @@ describe.runIf(process.platform === 'linux')('signed in, the application keeps i
 
     const after = await openApplication(computer);
     await after.shows('Mara Lindqvist');
+  });
+
+  test('whatever its page does', async () => {
+    const { address } = await localService();
+    const { id, ask, window, text } = await signedIn(place(address));
+    await expect(
+      window.run('let deep = []; for (let level = 0; level < 5000; level++) deep = [deep]; return tavirn.copy(deep);'),
+    ).rejects.toThrow('value_not_cloneable');
+
+    // Its scripts write what they like, but never get hold of the line itself.
+    const caught = await window.run(`
+      const caught = [];
+      const { stringify } = JSON;
+      const { dispatchEvent } = EventTarget.prototype;
+      EventTarget.prototype.dispatchEvent = function (event) {
+        caught.push(this);
+        return dispatchEvent.call(this, event);
+      };
+      addEventListener('tavirn-bridge', () => caught.push('handed over'));
+      dispatchEvent.call(window, new Event('tavirn-transport'));
+      const deep = (levels) => '['.repeat(levels) + ']'.repeat(levels);
+      for (const text of ['{', 'null', '5', deep(1e5), '{"number":' + deep(3000) + '}', '{"number":1,"channel":"tavirn:copy","args":' + deep(3000) + '}']) {
+        JSON.stringify = () => text;
+        void tavirn.status();
+      }
+      JSON.stringify = stringify;
+      return caught.length;`);
+    expect(caught).toBe(0);
+    expect(await ask('status')).toMatchObject({ connected: true });
+    expect(await text()).toContain('Mara Lindqvist');
+
+    // Its helper dies in the middle of a request that is too long for one piece.
+    const helper = () => descendants(id).find(({ command }) => command.startsWith('gjs'))?.id;
+    const before = helper()!;
+    process.kill(id, 'SIGSTOP');
+    await window.run('for (let request = 0; request < 20; request++) void tavirn.copy("x".repeat(60000));');
+    await new Promise((done) => setTimeout(done, 500));
+    process.kill(before, 'SIGKILL');
+    process.kill(id, 'SIGCONT');
+    await expect.poll(() => helper() ?? before, { timeout: 15_000 }).not.toBe(before);
   });
 });

@@ -53,7 +53,10 @@ function processList(): (id: number) => Process | undefined {
 export function birthOf(id: number): string {
   try {
     if (process.platform !== 'linux') {
-      return execFileSync('/bin/ps', ['-p', String(id), '-o', 'lstart='], { encoding: 'utf8', timeout: 2000 }).trim();
+      // Agents and desktop may speak different languages, and compare what they read.
+      const env = { ...process.env, LC_ALL: 'C' };
+      const args = ['-p', String(id), '-o', 'lstart='];
+      return execFileSync('/bin/ps', args, { encoding: 'utf8', timeout: 2000, env }).trim();
     }
     const fields = statusOf(id);
     return fields[0] === 'Z' ? '' : fields[19]!;

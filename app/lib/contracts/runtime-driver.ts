@@ -1,5 +1,8 @@
 import type { WorkContext } from '../data-contracts/index.js';
 
+/** Set for an executable of ours that is to run a script instead of the application. */
+export const scriptModeVariable = 'DESKTOP_RUN_SCRIPT';
+
 /**
  * How the Bridge reaches the conversation of a native runtime: one short process a step,
  * `<runtime_node> <runtime_helper> <command> <manifest.json>`, with the input on standard input and one JSON line back.

@@ -104,7 +104,7 @@ function saveAll<Item>(db: Database, device: string, items: readonly Item[], sav
   });
 }
 
-const agentId = (device: string, runtime: Runtime, instance: string, reference: string) =>
+export const agentId = (device: string, runtime: Runtime, instance: string, reference: string) =>
   hash(['agent:v1', device, runtime, instance, reference]);
 
 /** The stored ones among these conversations. */

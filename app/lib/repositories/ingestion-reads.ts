@@ -1,17 +1,11 @@
-import type { Database } from 'better-sqlite3';
 import type { Metadata } from '../data-contracts/index.js';
 import type { Checkpoint } from './checkpoints-sqlite.js';
-import { domainDB, meta, statement } from './storage/index.js';
+import { domainDB, meta, portionEnd, statement } from './storage/index.js';
 
 /*
  * Reads that walk through everything once, in portions small enough for the event loop.
  * The plus keeps SQLite from going by device, which would take it through all rows for each portion.
  */
-
-function portionEnd(db: Database, table: string, after: number, limit: number): number | null {
-  const end = `SELECT max(rowid) AS row FROM (SELECT rowid FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ?)`;
-  return statement<number[], { row: number | null }>(db, end).get(after, limit)!.row;
-}
 
 /** The checkpoints among those rows that aren't simply "ok". Null after the last portion. */
 export function oddCheckpointPortion(

@@ -44,11 +44,30 @@ export function createRelationshipDeletion(
     }
   }
 
+  /**
+   * A relationship from before this computer got its present identity. Nothing is delivered to it any more,
+   * and its binding may have been replaced.
+   */
+  function forget({ statePath, device }: DeletionContext, id: string): boolean {
+    const binding = bindings.find(statePath, id);
+    if (binding) bindings.begin(statePath, binding.device_id, id);
+    const forgotten = relations.purge(statePath, device, id);
+    if (binding) bindings.finish(statePath, binding.device_id, id);
+    return forgotten;
+  }
+
+  function isOwn({ statePath, device }: DeletionContext) {
+    const own = new Set(bindings.list(statePath, device).map(({ origin }) => origin.id));
+    for (const { binding_id } of bindings.deletions(statePath, device)) own.add(binding_id);
+    return (id: string) => own.has(id);
+  }
+
   return {
     async deleteManagedRelationship(context: DeletionContext, { id, confirm }: { id?: unknown; confirm?: unknown }) {
       if (confirm !== true || !isBindingId(id)) throw new Failure('invalid_relationship_request');
       context.assertCurrent();
-      await settleAll(context, [bindings.begin(context.statePath, context.device, id)]);
+      if (isOwn(context)(id)) await settleAll(context, [bindings.begin(context.statePath, context.device, id)]);
+      else if (!forget(context, id)) throw new Failure('relationship_not_found');
       return { deleted: true as const, id };
     },
 
@@ -66,8 +85,10 @@ export function createRelationshipDeletion(
         .map(({ origin }) => origin.id);
       const { saved, exists } = relations.deletionScope(statePath, device, conversation_id);
       if (own.length === 0 && !exists) throw new Failure('relationship_not_found');
-      const ids = new Set([...own, ...saved.map(({ id }) => id)]);
-      const jobs = bindings.beginMany(statePath, device, [...ids]);
+      const ids = [...new Set([...own, ...saved.map(({ id }) => id)])];
+      const current = ids.filter(isOwn(context));
+      const jobs = bindings.beginMany(statePath, device, current);
+      for (const id of ids) if (!current.includes(id)) forget(context, id);
       try {
         await settleAll(context, jobs);
       } catch (error) {
@@ -75,7 +96,7 @@ export function createRelationshipDeletion(
         throw new Failure('relationship_deletion_pending', { cause: error });
       }
       assertCurrent();
-      return { deleted: true as const, conversation_id, count: jobs.length };
+      return { deleted: true as const, conversation_id, count: ids.length };
     },
 
     /** Finishes what was interrupted, unless a user's deletion is at work: what that leaves is for the next time. */

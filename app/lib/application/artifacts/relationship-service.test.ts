@@ -98,6 +98,24 @@ describe('deleting', () => {
     expect(fenced).toHaveLength(3);
   });
 
+  test('what an earlier identity of this computer left can be deleted too', async () => {
+    await receiveFeedback();
+    const [replaced, gone] = [0, 1].map((number) => store.readArtifactBindingByID(statePath, bindingName(number))!);
+    store.replaceArtifactBinding(
+      statePath,
+      { ...replaced!, origin: { ...replaced!.origin, id: bindingName(9) } },
+      replaced!,
+    );
+    store.replaceArtifactBinding(statePath, { ...gone!, device_id: 'device-0' }, gone!);
+    fence = async (id) => expect(id).toBe(bindingName(9));
+
+    expect(await deletion.deleteManagedRelationship(context(), { id: bindingName(1), confirm: true })).toBeTruthy();
+    expect(store.readArtifactBindingByID(statePath, bindingName(1))).toBeNull();
+    expect(related()).toEqual([0, 2].map(bindingName).sort());
+    await service().execute({ action: 'delete', conversation_id: conversationId, ...confirmed });
+    expect(related()).toEqual([bindingName(2)]);
+  });
+
   test.each([
     [{ id: bindingName(2) }, 'invalid_relationship_request'],
     [{ id: bindingName(2), confirm: 'true' }, 'invalid_relationship_request'],

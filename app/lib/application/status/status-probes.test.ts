@@ -14,7 +14,7 @@ function setUp(deps: Partial<StatusProbesDeps> = {}) {
   const pluginCheck = vi.fn(async () => {});
   const probes = createStatusProbes({
     account,
-    loginSession: { state: login, ensure: async () => {} },
+    loginSession: { state: login, verificationPending: false, ensure: async () => {} },
     async runtimeSummary(record) {
       await new Promise<void>((resolve) => void summaries.push(resolve));
       return Object.keys(record ?? {}).map((runtime) => ({ runtime }) as RuntimeRow);
@@ -77,7 +77,7 @@ it.each([
 ])('tells a failed login check (rejected: %s) from a rejected key', async (rejected, loginCheckFailed) => {
   const login = { connected: false, rejected, revision: 1 };
   const ensure = () => Promise.reject(new Error('service_network_unavailable'));
-  const { refresh, summary } = setUp({ loginSession: { state: login, ensure } });
+  const { refresh, summary } = setUp({ loginSession: { state: login, verificationPending: false, ensure } });
   const refreshing = refresh();
   await summary();
   expect(await refreshing).toMatchObject({ loginCheckFailed });

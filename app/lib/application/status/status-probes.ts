@@ -14,7 +14,7 @@ export interface ProbesSnapshot {
 
 export interface StatusProbesDeps {
   account: Pick<AccountService, 'profile' | 'epoch'>;
-  loginSession: Pick<LoginSession, 'state' | 'ensure'>;
+  loginSession: Pick<LoginSession, 'state' | 'ensure' | 'verificationPending'>;
   runtimeSummary(runtimes: Runtimes): Promise<RuntimeRow[]>;
   pluginUpdates: { check(): Promise<unknown> };
   nativeUpdates: { probe(key: string, runtimes: Runtimes, rows: RuntimeRow[]): void };
@@ -36,8 +36,8 @@ interface Refresh {
   done: Promise<void>;
 }
 
-/** How long anybody waits for the service to confirm the login. */
-const patience = 4000;
+/** How long anybody waits for the service to confirm the login, and for a check that was begun before. */
+const patience = { fresh: 4000, begun: 1000 };
 
 /** Keeps what the status record shows of logins and agents fresh, one account and one runtimes record at a time. */
 export function createStatusProbes(deps: StatusProbesDeps) {
@@ -98,13 +98,14 @@ export function createStatusProbes(deps: StatusProbesDeps) {
 
   /** False when nobody knows yet; an answer that comes later shows with the next refresh. */
   async function loginChecked(): Promise<boolean> {
+    const longest = loginSession.verificationPending ? patience.begun : patience.fresh;
     const check = loginSession.ensure().then(
       () => true,
       () => loginSession.state.rejected,
     );
     let timer: TimerHandle | undefined;
     const late = new Promise<'late'>((resolve) => {
-      timer = timers.setTimeout(() => resolve('late'), patience);
+      timer = timers.setTimeout(() => resolve('late'), longest);
     });
     const checked = await Promise.race([check, late]);
     if (timer) timers.clearTimeout(timer);

@@ -1,4 +1,4 @@
-import { codeOf, Failure } from '../../contracts/failure.js';
+import { codeOf, Failure, systemCode } from '../../contracts/failure.js';
 
 export interface StorageRecoveryDeps {
   migrate: () => Promise<unknown>;
@@ -70,6 +70,7 @@ const publicCodes = new Set([
 
 export function storageRecoveryCode(error: unknown): string {
   const code = codeOf(error);
+  if (/^SQLITE_(?:CORRUPT|NOTADB)/.test(systemCode(error) ?? code)) return 'domain_storage_integrity_failed';
   if (publicCodes.has(code)) return code;
   if (code === 'storage_version_unsupported') return 'domain_storage_upgrade_required';
   if (code.startsWith('domain_invalid_record:')) return 'domain_storage_integrity_failed';

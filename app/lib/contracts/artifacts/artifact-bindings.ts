@@ -67,6 +67,8 @@ export interface ArtifactDeletion {
 export interface ArtifactBindingStore {
   /** In the order of their artifacts' external ids. With a limit, only the next ones after that id. */
   listManagedArtifactBindings(statePath: string, device: string, after?: string, limit?: number): ArtifactBinding[];
+  /** Of whichever device. */
+  readArtifactBindingByID(statePath: string, id: string): ArtifactBinding | null;
   listArtifactDeletions(statePath: string, device: string): ArtifactDeletion[];
   beginArtifactDeletion(statePath: string, device: string, binding: string): ArtifactDeletion;
   beginArtifactDeletions(statePath: string, device: string, bindings: readonly string[]): ArtifactDeletion[];

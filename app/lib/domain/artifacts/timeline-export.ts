@@ -21,11 +21,11 @@ export async function timelineExport(
 ): Promise<TimelineExport> {
   const { revision, coverage, conversation, artifacts, relationships, observations } = snapshot;
   const entries = [...snapshot.entries].sort(timelineOrder);
-  const changed = new Set(
-    observations.flatMap(({ id, targets }) =>
-      targets.filter((target) => target.changed).map((target) => keyOf(id, target.id)),
-    ),
-  );
+  const changed = new Set<string>();
+  for (const { id, targets } of observations) {
+    if (pace.due) await pace.rest();
+    for (const target of targets) if (target.changed) changed.add(keyOf(id, target.id));
+  }
   /** Entries of different events never share a node. */
   const events = new Map<string, TimelineEntry[]>();
   for (const entry of entries) {
@@ -41,6 +41,7 @@ export async function timelineExport(
     if (pace.due) await pace.rest();
     for (const node of relationshipTimeline(event)) nodes.push(node);
   }
+  if (pace.due) await pace.rest();
   nodes.sort((a, b) => timelineOrder(a.entries[0]!, b.entries[0]!));
   return {
     format: 'tavirn.conversation-timeline',

@@ -1,4 +1,5 @@
 import { Failure } from '../../contracts/failure.js';
+import { scriptModeVariable } from '../../contracts/runtime-driver.js';
 
 /** A settings file of somebody else. Every member may be anything. */
 export type NativeSettings = Record<string, unknown>;
@@ -35,8 +36,8 @@ export function sectionOf(settings: NativeSettings, name: string): Record<string
 }
 
 /** What `/bin/sh` runs: each word stands as it is. */
-export const commandLine = (scriptMode: string, words: readonly string[]): string =>
-  `env ${scriptMode}=1 ${words.map((word) => `'${word.replaceAll("'", `'\\''`)}'`).join(' ')}`;
+export const commandLine = (words: readonly string[]): string =>
+  `env ${scriptModeVariable}=1 ${words.map((word) => `'${word.replaceAll("'", `'\\''`)}'`).join(' ')}`;
 
 type Owns = (value: Record<string, unknown>) => boolean;
 

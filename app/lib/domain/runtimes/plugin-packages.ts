@@ -16,7 +16,7 @@ export interface PackageMetadata {
 }
 
 const pluginPackage = (id: string, files: readonly string[]): PluginPackage => ({ id, name: `@tavirn/${id}`, files });
-const local = pluginPackage('local-runtime-origin', ['binding', 'cli', 'package.json']);
+const local = pluginPackage('local-runtime-origin', ['binding', 'cli', 'codex-observer', 'package.json']);
 const packages = new Map([
   ['claude-code', local],
   ['codex', local],

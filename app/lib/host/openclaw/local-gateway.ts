@@ -1,6 +1,7 @@
 import { Failure } from '../../contracts/failure.js';
 import { runCommand, type RunCommand } from '../commands.js';
 import { runOpenClaw, type OpenClawCommandLine } from './command-line.js';
+import { readGatewaySessions, type GatewaySession } from './gateway-sessions.js';
 import { commandOf, listensLocally } from './listening-process.js';
 
 interface GatewayStatus {
@@ -65,7 +66,6 @@ interface Dependencies {
   run?: RunCommand;
 }
 
-const pageSize = 1000;
 const unknownOutcome = { status: 'unknown', error: 'execution_outcome_unknown' } as const;
 
 /** The conversations that live in OpenClaw's gateway. */
@@ -74,18 +74,12 @@ export function createLocalGatewayConnections({ binary, environment, run = runCo
 
   async function list(openClaw: OpenClawCommandLine): Promise<GatewayConversation[]> {
     await inspectLocalGateway(openClaw);
-    const params = { limit: pageSize, includeDerivedTitles: false, includeLastMessage: false };
-    const call = ['gateway', 'call', 'sessions.list', '--params', JSON.stringify(params), '--json'];
-    const page = await readJSON(openClaw, [...call, '--timeout', '10000']);
-    const sessions: unknown = page?.sessions;
-    const more = page?.hasMore || page?.nextCursor || page?.nextOffset;
-    if (!Array.isArray(sessions) || page.count !== sessions.length || more || sessions.length >= pageSize) {
-      throw new Failure('openclaw_session_list_incomplete');
-    }
+    const sessions = await readGatewaySessions((args) => readJSON(openClaw, args));
     const seen = new Map<unknown, number>();
     for (const session of sessions) seen.set(session?.sessionId, (seen.get(session?.sessionId) ?? 0) + 1);
     return sessions
-      .filter((session) => seen.get(session?.sessionId) === 1 && isConversation(session))
+      .filter(isConversation)
+      .filter(({ sessionId }) => seen.get(sessionId) === 1)
       .map(({ sessionId, key }) => ({ id: sessionId, label: `${key} · ${sessionId}` }));
   }
 
@@ -111,7 +105,7 @@ export function createLocalGatewayConnections({ binary, environment, run = runCo
   };
 }
 
-const isConversation = (session: { sessionId?: unknown; key?: unknown } | null) =>
+const isConversation = (session: GatewaySession | null): session is { sessionId: string; key: string } =>
   typeof session?.sessionId === 'string' &&
   /^[\w-]{1,128}$/.test(session.sessionId) &&
   typeof session.key === 'string' &&

@@ -1,5 +1,5 @@
 import { chmodSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { claudeInstallation } from '../../../../test/support/claude-installation.js';
 import { readNativeFile, replaceNativeFile, restoreNativeFile } from './native-files.js';
@@ -32,8 +32,10 @@ test("keeps the user's settings, and has one group in each event however often a
   const again = await install({ node: "/it's/moved", previous: first });
   // Without the profile's memory, and later without any.
   const reset = await install();
+  const other = { directory: join(dirname(options.directory), 'b'.repeat(64)), node: '/moved/again' };
+  await expect(install(other)).rejects.toThrow('runtime_mcp_name_conflict');
   rmSync(options.directory, { recursive: true });
-  const anew = await install({ node: '/moved/again' });
+  const anew = await install(other);
   expect([again.installationId, reset.installationId]).toEqual([first.installationId, first.installationId]);
   expect(anew.installationId).not.toBe(first.installationId);
   expect(again.hookCommand).toContain(`env DESKTOP_RUN_SCRIPT=1 '/it'\\''s/moved' '`);

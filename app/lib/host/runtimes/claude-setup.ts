@@ -1,15 +1,19 @@
+import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
-import { isAbsolute, join } from 'node:path';
+import { dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { readPrivate, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { Failure } from '../../contracts/failure.js';
 import type { RuntimeManifest } from '../../contracts/profile.js';
+import { scriptModeVariable } from '../../contracts/runtime-driver.js';
 import type { RuntimeConnectionConfig } from '../../contracts/runtimes/installation.js';
 import {
   claudeConfiguration,
   commandLine,
   hasHooks,
+  isRecord,
   sectionOf,
+  type NativeSettings,
   type ToolServerEntry,
 } from '../../domain/runtimes/hook-settings.js';
 import {
@@ -17,6 +21,7 @@ import {
   earlierInstallation,
   installationIdOf,
   instanceOf,
+  isManagedRoot,
   rootOf,
   type InstallerOptions,
   type Manifest,
@@ -27,7 +32,6 @@ interface Dependencies {
   userHome: string;
   /** The application's own scripts. */
   scripts: string;
-  scriptMode: string;
 }
 
 export const pluginFiles = ['binding', 'cli', 'package.json'];
@@ -35,21 +39,30 @@ const hookScript = 'lib/host/claude-desktop-hook';
 const hookFiles = ['integrations/local-runtime-origin/binding', 'lib/claude-desktop-runtime', hookScript];
 
 /** Connects Claude Code, whose own files belong to it and to the user. */
-export function createClaudeSetup({ userHome, scripts, scriptMode }: Dependencies) {
+export function createClaudeSetup({ userHome, scripts }: Dependencies) {
   const stateFile = join(userHome, '.claude.json');
   const settingsFile = join(userHome, '.claude', 'settings.json');
 
   function wiring(root: string, node: string) {
     const configFile = join(root, 'connection.json');
     const args = [join(root, 'plugin', 'cli'), 'mcp', '--config', configFile];
-    const entry: ToolServerEntry = { type: 'stdio', command: node, args, env: { [scriptMode]: '1' } };
+    const entry: ToolServerEntry = { type: 'stdio', command: node, args, env: { [scriptModeVariable]: '1' } };
     const words = [node, join(root, 'desktop-hook', hookScript), 'hook', '--config', configFile];
-    const hookCommand = commandLine(scriptMode, words);
+    const hookCommand = commandLine(words);
     // Whatever executable they name: nobody else uses the files of this folder.
-    const tail = commandLine(scriptMode, words.slice(1)).slice(`env ${scriptMode}=1`.length);
+    const tail = commandLine(words.slice(1)).slice(`env ${scriptModeVariable}=1`.length);
     const owns = ({ command, args: given }: Record<string, unknown>) =>
       isDeepStrictEqual(given, args) || (typeof command === 'string' && command.endsWith(tail));
     return { configFile, entry, hookCommand, owns };
+  }
+
+  /** What an account of this desktop had set up whose folder was deleted since. */
+  function goneAccount(mcp: NativeSettings, spaces: string, instanceId: string) {
+    const { tavirn } = sectionOf(mcp, 'mcpServers');
+    const args = isRecord(tavirn) && Array.isArray(tavirn.args) ? tavirn.args.map(String) : [];
+    const configFile = args.at(-1) ?? '';
+    const root = dirname(configFile);
+    return isManagedRoot(spaces, root, instanceId) && !existsSync(configFile) ? wiring(root, '') : undefined;
   }
 
   async function install(options: InstallerOptions): Promise<RuntimeManifest> {
@@ -64,9 +77,12 @@ export function createClaudeSetup({ userHome, scripts, scriptMode }: Dependencie
 
     const state = readNativeFile(stateFile);
     const settings = readNativeFile(settingsFile);
+    const mcp = settingsIn(state);
+    const gone = goneAccount(mcp, dirname(directory), instanceId);
     const former = previous?.hookCommand;
-    const isOwn = (value: Record<string, unknown>) => owns(value) || (former !== undefined && value.command === former);
-    const merged = claudeConfiguration(settingsIn(settings), settingsIn(state), entry, hookCommand, isOwn);
+    const isOwn = (value: Record<string, unknown>) =>
+      owns(value) || gone?.owns(value) || (former !== undefined && value.command === former);
+    const merged = claudeConfiguration(settingsIn(settings), mcp, entry, hookCommand, isOwn);
 
     await copyPrivately(pluginSource, join(root, 'plugin'), pluginFiles);
     await copyPrivately(scripts, join(root, 'desktop-hook'), hookFiles);

@@ -1,8 +1,10 @@
+import { existsSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { readPrivate, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import type { RuntimeManifest } from '../../contracts/profile.js';
+import { scriptModeVariable } from '../../contracts/runtime-driver.js';
 import type { RuntimeConnectionConfig } from '../../contracts/runtimes/installation.js';
 import { commandLine, withHooks, type NativeSettings } from '../../domain/runtimes/hook-settings.js';
 import { supportsVersion } from '../../domain/version.js';
@@ -13,6 +15,7 @@ import {
   earlierInstallation,
   installationIdOf,
   instanceOf,
+  isManagedRoot,
   managedRuntimeConfig,
   rootOf,
   type InstallerOptions,
@@ -27,7 +30,6 @@ interface Dependencies {
   userHome: string;
   /** The release of the plugin that the application brings along. */
   shipped(): string;
-  scriptMode: string;
 }
 
 /** A tool server as Codex has it. */
@@ -48,13 +50,13 @@ const packageId = 'local-runtime-origin';
 const pluginFiles = ['binding', 'cli', 'codex-observer', 'package.json'];
 
 /** Connects Codex, which has one tool server and one set of hooks a home for all accounts of this desktop. */
-export function createCodexSetup({ run, userHome, shipped, scriptMode }: Dependencies) {
+export function createCodexSetup({ run, userHome, shipped }: Dependencies) {
   const conflict = () => new Failure('runtime_mcp_name_conflict');
   const wordsFor = (plugin: string, command: string, configFile: string) => [
     ...[join(plugin, 'cli'), command, '--config', configFile],
   ];
   const hookFor = (node: string, plugin: string, configFile: string) =>
-    commandLine(scriptMode, [node, ...wordsFor(plugin, 'hook', configFile)]);
+    commandLine([node, ...wordsFor(plugin, 'hook', configFile)]);
 
   async function registration(binary: string, home: string): Promise<Registration | undefined> {
     try {
@@ -76,7 +78,7 @@ export function createCodexSetup({ run, userHome, shipped, scriptMode }: Depende
     const root = dirname(configFile);
     const ours =
       type === 'stdio' &&
-      env?.[scriptMode] === '1' &&
+      env?.[scriptModeVariable] === '1' &&
       configFile === join(root, 'connection.json') &&
       [expected.plugin, join(root, 'plugin')].includes(plugin) &&
       isDeepStrictEqual(args, wordsFor(plugin, 'mcp', configFile));
@@ -86,6 +88,9 @@ export function createCodexSetup({ run, userHome, shipped, scriptMode }: Depende
     if (root === expected.root) return { plugin, hookCommand };
 
     const { instanceId, home, socket } = expected;
+    // An account whose folder was deleted wants it back no more.
+    if (isManagedRoot(options.managedSpaces, root, instanceId) && !existsSync(configFile))
+      return { plugin, hookCommand };
     const config = await managedRuntimeConfig(options.managedSpaces, root, expected.root, 'codex', instanceId);
     const manifest = await readPrivate<Manifest>(join(root, 'manifest.json')).catch(() => undefined);
     const agrees =
@@ -164,7 +169,7 @@ export function createCodexSetup({ run, userHome, shipped, scriptMode }: Depende
     }
     const written = await replaceNativeFile(hooksFile, before, merged);
     if (replaces) {
-      const register = ['mcp', 'add', 'tavirn', '--env', `${scriptMode}=1`, '--', node, ...args];
+      const register = ['mcp', 'add', 'tavirn', '--env', `${scriptModeVariable}=1`, '--', node, ...args];
       try {
         await run(binary, register, home);
       } catch (error) {

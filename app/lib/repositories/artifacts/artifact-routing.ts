@@ -6,6 +6,7 @@ export type ArtifactRouting = ReturnType<typeof createArtifactRouting>;
 export function createArtifactRouting(store: ArtifactBindingStore) {
   return {
     list: store.listManagedArtifactBindings,
+    find: store.readArtifactBindingByID,
     deletions: store.listArtifactDeletions,
     begin: store.beginArtifactDeletion,
     beginMany: store.beginArtifactDeletions,

@@ -9,8 +9,8 @@ import {
   checkGithubSignals,
   signalID,
 } from '../../domain/reception/signal-rules.js';
-import { statement } from '../storage/index.js';
-import { githubConversation, insertSignal, isVisible, readInbox, writeInbox } from './signal-file.js';
+import { statement, transaction } from '../storage/index.js';
+import { githubConversation, insertSignal, isVisible, readInbox, withInbox, writeInbox } from './signal-file.js';
 
 /**
  * What came for this device, each piece stored once and never deleted: clearing the history only hides it,
@@ -76,6 +76,20 @@ function saveScreenshot(db: Database, signal: string, attachment: string, dataUR
     WHERE id = ? AND source_id = 'browser' AND json_extract(payload, '$.attachment_id') = ? AND ${isVisible}
     ON CONFLICT DO NOTHING`;
   statement(db, insert).run(attachment, mime, bytes, signal, attachment);
+}
+
+/** Adds what another inbox of this computer holds. Its deliveries stay behind: they were meant for another identity. */
+export function takeOverSignals(file: string, former: string): void {
+  if (!existsSync(former)) return;
+  withInbox(former, () => undefined);
+  withInbox(file, (db) => {
+    statement(db, 'ATTACH ? AS former').run(former);
+    transaction(db, () => {
+      for (const table of ['source_connection', 'signal', 'browser_screenshot', 'notification_collection']) {
+        statement(db, `INSERT INTO ${table} SELECT * FROM former.${table} WHERE TRUE ON CONFLICT DO NOTHING`).run();
+      }
+    });
+  });
 }
 
 /** The visible signal with this id, or null. */

@@ -32,17 +32,18 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
   const accountOf = (...owner: string[]) => JSON.stringify(owner);
   const readOverview = createRelationshipOverview(bindings);
 
-  /** Removes a relationship with its timeline, and its artifact when nothing else refers to it. */
-  function purge(statePath: string, device: string, id: string): void {
-    domainDB(statePath, 'relations', (db) =>
+  /** Removes a relationship with its timeline, and its artifact when nothing else refers to it. False: it isn't there. */
+  function purge(statePath: string, device: string, id: string): boolean {
+    return domainDB(statePath, 'relations', (db) =>
       transaction(db, () => {
         const relationship = get(db, 'relationships', device, id);
-        if (!relationship) return;
+        if (!relationship) return false;
         statement(db, 'DELETE FROM relationships WHERE device = ? AND id = ?').run(device, id);
         const orphan = `DELETE FROM artifacts WHERE device = :device AND id = :artifact_id
           AND NOT EXISTS (SELECT 1 FROM relationships WHERE device = :device AND artifact_id = :artifact_id)`;
         statement(db, orphan).run({ device, artifact_id: relationship.artifact_id });
         advance(db, device);
+        return true;
       }),
     );
   }

@@ -6,7 +6,7 @@ import type { DeliveryTarget, Stored } from '../../data-contracts/index.js';
 import type { TimelineSnapshot } from '../../domain/artifacts/timeline-export.js';
 import { createPace, type Pace } from '../../host/journal/pace.js';
 import { attemptsOf, inHistoryOrder, processHistoryRows, type ProcessRow } from '../events/event-history-sqlite.js';
-import { parsed, relationshipsOf, visible } from '../queries.js';
+import { parsed, relationshipsOf } from '../queries.js';
 import { domainDB, get, meta, readSnapshot, statement, withDomainStorage } from '../storage/index.js';
 
 /** The data of one conversation's exported timeline. It never shows deliveries to other conversations. */
@@ -30,7 +30,7 @@ export function createTimelineDiagnostics({ deletedBindingIDs }: Pick<ArtifactBi
         artifacts: [...new Set(relationships.map((row) => row.artifact_id))].map((id) =>
           get(db, 'artifacts', device, id),
         ),
-        entries: await entriesOf(db, device, deleted, conversationId, pace),
+        entries: await entriesOf(db, device, new Set(relationships.map(({ id }) => id)), conversationId, pace),
       };
     });
     const conversation = domainDB(statePath, 'agents', (db) => get(db, 'conversations', device, conversationId));
@@ -62,16 +62,24 @@ export function createTimelineDiagnostics({ deletedBindingIDs }: Pick<ArtifactBi
 
 const portion = 500;
 
-async function entriesOf(db: Database, device: string, deleted: string, conversation: string, pace: Pace) {
-  const own = `SELECT rowid AS row FROM timeline_entries
-    WHERE device = :device AND conversation_id = :conversation AND ${visible('relationship_id', ':deleted')}`;
-  const rows = statement<[object], { row: number }>(db, own).all({ device, deleted, conversation });
+async function entriesOf(
+  db: Database,
+  device: string,
+  relationships: ReadonlySet<string>,
+  conversation: string,
+  pace: Pace,
+) {
+  // The index alone answers this one.
+  const own = 'SELECT rowid AS row FROM timeline_entries WHERE device = ? AND conversation_id = ?';
+  const rows = statement<string[], { row: number }>(db, own).all(device, conversation);
   const some = 'SELECT payload FROM timeline_entries WHERE rowid IN (SELECT value FROM json_each(?))';
   const entries: Stored<'timeline_entries'>[] = [];
   for (let start = 0; start < rows.length; start += portion) {
     if (pace.due) await pace.rest();
     const chosen = JSON.stringify(rows.slice(start, start + portion).map(({ row }) => row));
-    for (const entry of parsed<Stored<'timeline_entries'>>(statement(db, some).all(chosen))) entries.push(entry);
+    for (const entry of parsed<Stored<'timeline_entries'>>(statement(db, some).all(chosen))) {
+      if (relationships.has(entry.relationship_id)) entries.push(entry);
+    }
   }
   return entries;
 }
@@ -85,6 +93,7 @@ async function observationsOf(
   /** By event: the relationship of each of its targets. */
   const events = new Map<string, Map<string, string>>();
   for (const { event_id, source, relationship_id } of entries) {
+    if (pace.due) await pace.rest();
     if (!event_id || source.module !== 'history') continue;
     const targets = events.get(event_id) ?? new Map<string, string>();
     events.set(event_id, targets.set(source.id, relationship_id));
@@ -107,6 +116,7 @@ async function observationsOf(
       });
     }
   }
+  if (pace.due) await pace.rest();
   return observations.sort(inHistoryOrder);
 }
 

@@ -1,5 +1,6 @@
 import { fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { fillStore } from '../../../../test/support/store/history.js';
@@ -27,6 +28,8 @@ test('another process finds what this one would, while this one goes on', async 
 
   domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM conversations'));
   await expect(migrate(root)).rejects.toThrow('domain_reference_missing');
+  truncateSync(domainFile(statePath, 'events'), 5000);
+  await expect(migrate(root)).rejects.toThrow('SQLITE_CORRUPT');
   await expect(migrate(temporaryFolder())).resolves.toBeUndefined();
 });
 

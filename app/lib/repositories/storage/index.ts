@@ -6,6 +6,8 @@ export { eventIsHidden, withDomainStorage } from './gate.js';
 export type { GateContext, GateOptions, Progress } from './gate.js';
 export { migrateAccountDomains, migrateDomains } from './accounts.js';
 export { keepStoresOpen } from './kept-open.js';
+export { deletion, inSlices, portionEnd, receiptDeletion } from './slices.js';
+export type { Portion } from './slices.js';
 export { readSnapshot } from './snapshot.js';
 export { openDomainFile, statement, transaction } from './sqlite.js';
 export type { Domain } from '../../storage-migrations/sqlite/index.js';

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { constants, setPriority } from 'node:os';
 import { Worker } from 'node:worker_threads';
-import { codeOf } from '../../contracts/failure.js';
+import { codeOf, systemCode } from '../../contracts/failure.js';
 import { domains } from '../../storage-migrations/sqlite/index.js';
 import type { WorkerMessage } from './account-migration.js';
 import { accountStores, migrateAccountDomains, openAccountDomains } from './accounts.js';
@@ -48,6 +48,7 @@ try {
   if (order === 'open-first') openAccountDomains(root, goOnBehind, options);
   else migrateAccountDomains(root, options);
 } catch (failure) {
-  error = codeOf(failure);
+  // The engine's own texts aren't codes.
+  error = systemCode(failure) ?? codeOf(failure);
 }
 send({ error }, () => process.exit());

@@ -155,7 +155,7 @@ export function openWindow({ id, options, shown, minimized, settings, pages, tra
   const paint = () => {
     const color = new Gdk.RGBA();
     const dark = options.theme === 'system' ? look.gtk_application_prefer_dark_theme : options.theme === 'dark';
-    color.parse(dark ? '#0e1210' : '#f2f5f1');
+    color.parse(dark ? '#0e1210' : '#f1f4f0');
     view.set_background_color(color);
   };
   const painting = look.connect('notify::gtk-application-prefer-dark-theme', paint);

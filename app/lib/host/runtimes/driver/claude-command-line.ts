@@ -17,7 +17,7 @@ const answerTools = '--allowedTools=mcp__tavirn__tavirn_reply';
 const goOn = (conversation: string) => ['--resume', conversation, '--print', '--output-format', 'json', answerTools];
 
 /** Those of the process that started us would make it take itself for another one. */
-const foreign = ['DESKTOP_RUN_SCRIPT', 'CLAUDE_CODE_ENTRYPOINT', 'CLAUDE_CODE_MESSAGING_SOCKET'];
+const foreign = ['CLAUDE_CODE_ENTRYPOINT', 'CLAUDE_CODE_MESSAGING_SOCKET'];
 
 /** Each delivery is a process of its own, which outlives us. */
 export function createClaudeCommandLine({ environment, wait }: Dependencies): Road {

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { HostAction, HostAnswer } from '../../../../integrations/hosted-runtimes/transport.js';
 import { localRequest, readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { changeExecution } from '../../../../integrations/local-runtime-origin/executions.js';
+import { codeOf, Failure } from '../../../contracts/failure.js';
 import type {
   ExecutionRecord,
   RuntimeConnectionConfig,
@@ -77,5 +78,6 @@ export function createHosted({ now, wait }: Dependencies): Road {
 
 /** Nobody answers: the runtime, or the window with that project, isn't there. */
 function isClosed(cause: unknown): never {
-  throw cause instanceof Failure ? cause : new Failure('original_session_unavailable', { cause });
+  const answered = cause instanceof Failure && codeOf(cause) !== 'runtime_request_timeout';
+  throw answered ? cause : new Failure('original_session_unavailable', { cause });
 }

@@ -2,13 +2,14 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { codeOf, Failure } from '../../../contracts/failure.js';
-import type { DriverAnswer, DriverInput } from '../../../contracts/runtime-driver.js';
+import { scriptModeVariable, type DriverAnswer, type DriverInput } from '../../../contracts/runtime-driver.js';
 import type { Manifest } from './conversation.js';
 import { createRuntimeDriver } from './driver.js';
 
 /** One step for the Bridge: `<command> <manifest.json>`, the input on standard input, one JSON line back. */
 const [command, manifestFile = ''] = process.argv.slice(2);
-const driver = createRuntimeDriver({ environment: () => process.env, now: Date.now, wait: pause });
+const { [scriptModeVariable]: _own, ...environment } = process.env;
+const driver = createRuntimeDriver({ environment: () => environment, now: Date.now, wait: pause });
 
 const input = JSON.parse(await text(process.stdin)) as DriverInput;
 const manifest = await readPrivate<Manifest>(manifestFile);

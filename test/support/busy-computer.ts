@@ -1,0 +1,73 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { EventList, EventRow } from '../../app/lib/contracts/artifacts/event-views.js';
+import { atomicJSON } from '../../app/lib/host/files.js';
+import { localService } from './account.js';
+import { installClaude } from './claude.js';
+import { startOpenClaw } from './openclaw.js';
+import { openApplication, type OpenApplication, type Place } from './real-application.js';
+import { temporaryFolder } from './temporary.js';
+
+const urls = [1, 2, 3, 4].map((number) => `https://github.com/ann/garden/pull/${number}`);
+
+/** A computer on which a user has Tavirn and two agents. Each of them made two pull requests. */
+export async function busyComputer(desktop: NodeJS.ProcessEnv) {
+  const service = await localService();
+  const home = temporaryFolder();
+  const [openclaw, claude] = await Promise.all([
+    startOpenClaw({ home, service: service.address }),
+    installClaude({ home, service: service.address }),
+  ]);
+  const heardByClaude = join(home, 'heard');
+  const note = { hooks: [{ type: 'command', command: `printf '%s\\n' "$(cat)" >>'${heardByClaude}'` }] };
+  await atomicJSON(claude.files.settings, { permissions: { allow: ['Bash'] }, hooks: { UserPromptSubmit: [note] } });
+
+  const environment = { ...desktop, TAVIRN_AGENT_HOME: home, TAVIRN_AGENT_PATH: `${openclaw.bin}:/usr/bin:/bin` };
+  const place: Place = { environment, service: service.address, folder: temporaryFolder() };
+  const key = service.control.newKey();
+  const application = await openApplication(place);
+  await application.ask('connect', service.address, key);
+  await application.ask('agentIntegration', { action: 'install' });
+  const runtimes = (action: string, input = {}) =>
+    application.ask('api', '/api/v1/runtimes', { runtime: 'claude-code', action, ...input });
+  const [found] = await runtimes('scan');
+  await runtimes('add', { candidateId: found.id });
+
+  const chat = await openclaw.open({ name: 'garden' });
+  const terminal = await claude.open();
+  for (const url of urls.slice(0, 2)) await openclaw.say(chat, `Look after ${url}`);
+  for (const url of urls.slice(2)) await terminal.say(`Look after ${url}`);
+  await application.ask('start');
+
+  return {
+    ...{ service, home, openclaw, place, key, application },
+    /** Somebody writes something about each of the pull requests. */
+    comment(): string[] {
+      return urls.map((url) => {
+        const text = `Please look at ${randomBytes(8).toString('hex')}.`;
+        service.control.comment({ url, text, author: 'bob' });
+        return text;
+      });
+    },
+    /** What the agents were told, whether or not they came to an end with it. */
+    async prompts(): Promise<string[]> {
+      const toClaude = existsSync(heardByClaude) ? readFileSync(heardByClaude, 'utf8').split('\n') : [];
+      return [...(await openclaw.transcript(chat)).map(({ message }) => message), ...toClaude];
+    },
+  };
+}
+
+export type BusyComputer = Awaited<ReturnType<typeof busyComputer>>;
+
+/** The whole event history, as the window reads it. */
+export async function readEvents({ ask }: Pick<OpenApplication, 'ask'>): Promise<EventRow[]> {
+  const events: EventRow[] = [];
+  let next: string | null = '';
+  while (next !== null) {
+    const page = (await ask('api', `/api/v1/events?include_saved=1&limit=50&cursor=${next}`)) as EventList;
+    events.push(...page.items);
+    next = page.next;
+  }
+  return events;
+}
