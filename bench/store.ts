@@ -6,6 +6,7 @@ import { device, eventRecord } from '../test/support/store/records.js';
 import { gateEntry, lookAtJournals, rawWrites, readEverything, withStore } from './store/floors.js';
 import { buildHistory, comment } from './store/history.js';
 import { measureExport, measureList, measureProjection, measureTimeline } from './store/timelines.js';
+import { measureBatches, measureClearing, measureLongComment, measureOpening } from './store/upkeep.js';
 import { judge, longestBlock, measure, timed, type Goal } from './store/measure.js';
 
 const allowedBlock = 50;
@@ -18,15 +19,19 @@ export async function run(args: string[]): Promise<boolean> {
   const rounds = events > 20_000 ? 5 : 11;
   const blocks: number[] = [];
   const goals = [
-    ...(await measurePages(statePath, events, rounds)),
+    ...(await measurePages(statePath, events, rounds, blocks)),
     ...(await measureComments(statePath, events, blocks)),
     await measureTick(statePath, rounds, blocks),
+    await measureOpening(statePath),
+    await measureBatches(),
     await measureList(statePath, rounds),
     await measureProjection(long, rounds),
     ...(await measureTimeline(long, rounds, blocks)),
     await measureExport(long, blocks),
   ];
   const memory = peakMemory();
+  await measureLongComment(blocks);
+  goals.push(await measureClearing(statePath, blocks));
   // Last: the application leaves this to a process of its own.
   const check = await measure(
     events > 20_000 ? 1 : 3,
@@ -92,8 +97,9 @@ async function measureTick(statePath: string, rounds: number, blocks: number[]):
   const ingest = startIngestion();
   const tick = () => ingest({ statePath, device, partition });
   blocks.push(await longestBlock(() => settled(tick)));
+  const look = lookAtJournals(statePath);
   const idle = await measure(rounds, tick, () => {
-    lookAtJournals(statePath);
+    look();
     gateEntry(statePath);
   });
   blocks.push(await longestBlock(tick));
@@ -107,7 +113,7 @@ async function settled(pass: () => Promise<{ relationship_revision: number }>): 
   for (let taken = Infinity; taken > 1500;) taken = await timed(pass);
 }
 
-async function measurePages(statePath: string, events: number, rounds: number): Promise<Goal[]> {
+async function measurePages(statePath: string, events: number, rounds: number, blocks: number[]): Promise<Goal[]> {
   const page = (query = {}) => eventsRepository.page(statePath, device, { limit: 20, ...query });
   const rows = `SELECT payload FROM events WHERE device = ? AND page_order_ms > ? ORDER BY page_order_ms, id LIMIT 21`;
   const count = 'SELECT count(*) FROM events WHERE device = ?';
@@ -121,6 +127,7 @@ async function measurePages(statePath: string, events: number, rounds: number): 
   };
   const scan = `SELECT count(*) FROM events WHERE device = ? AND EXISTS (
     SELECT 1 FROM json_each(payload, '$.targets') WHERE json_extract(value, '$.status') = ?)`;
+  blocks.push(await longestBlock(() => page({ q: 'nobody wrote this' })));
   const deep = { time: 1_700_000_000 + events / 10, id: `event:v1:${'0'.repeat(64)}` };
   return [
     {
@@ -145,7 +152,8 @@ async function measurePages(statePath: string, events: number, rounds: number): 
       ...{ name: 'Filtered page', ratio: 1.5 },
       ...(await measure(
         rounds,
-        () => page({ status: 'pending' }),
+        // Another one each time: the total of the last search is remembered.
+        (round) => page({ status: round % 2 ? 'pending' : 'running' }),
         () => withStore(statePath, 'events', (db) => db.prepare(scan).get(device, 'pending')),
       )),
     },

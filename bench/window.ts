@@ -106,15 +106,18 @@ const inEvents = (built: BuiltWindow, button: string, shown: string) =>
       async ([pressed, wanted]) => {
         const begun = performance.now();
         document.querySelector<HTMLElement>(pressed)!.click();
-        while (!document.body.textContent.includes(wanted)) await Promise.resolve();
+        while (!document.querySelector(wanted)) {
+          if (performance.now() - begun > 1000) throw new Error(`Nothing came: ${wanted}`);
+          await Promise.resolve();
+        }
         document.body.getBoundingClientRect();
         return performance.now() - begun;
       },
       [button, shown] as const,
     );
   });
-const openEvent = (built: BuiltWindow) => inEvents(built, '[data-row]', 'Event Details');
-const turnPage = (built: BuiltWindow) => inEvents(built, '[aria-label="Next Page"]', 'Comment 30');
+const openEvent = (built: BuiltWindow) => inEvents(built, '[data-row]', '[role=dialog]');
+const turnPage = (built: BuiltWindow) => inEvents(built, '[aria-label="Next Page"]', '[data-place=old-14]');
 
 /** What the event history still asks for while nobody sees it, although news arrives. */
 const hiddenRequests = (built: BuiltWindow) =>

@@ -24,6 +24,7 @@ const parts = {
   service: () => script('service/main.ts', 'service', node),
   openclaw: () => script('service/agents/openclaw/main.ts', 'openclaw', node),
   claude: () => script('service/agents/claude/main.ts', 'claude', node),
+  codex: () => script('service/agents/codex/main.ts', 'codex', node),
   dsh: () => script('service/agents/dsh/main.ts', 'dsh', node),
   follower: () => script('service/agents/follower.ts', 'follower', node),
   async 'runtime-programs'() {

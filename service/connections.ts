@@ -30,6 +30,19 @@ const starts: Record<string, string> = {
 /** What these send goes to one computer, which has to prove itself first. */
 const perDevice = new Set(['notion', 'gitlab', 'gitee', 'google', 'gmail']);
 
+/** What everybody's GitHub account has. */
+const installation = {
+  repositories: { 7: { id: 7, repo: 'ann/garden', installation_id: 3 } },
+  installations: { 3: { account: 'ann' } },
+};
+
+export function connect(account: Account, platform: string): void {
+  account.connections = {
+    ...account.connections,
+    [platform]: { connected: true, enabled: true, status: 'authorized', display_name: account.user.name },
+  };
+}
+
 /** The platforms that send feedback. Signing in to one is a visit to a page that says yes at once. */
 export function createConnections({ data }: Store) {
   const attempts = new Map<string, Attempt>();
@@ -72,9 +85,8 @@ export function createConnections({ data }: Store) {
 
   const snapshot = ({ account }: Call) => ({
     connections: account.connections ?? {},
-    repositories: {},
+    ...(account.connections?.github ? installation : { repositories: {}, installations: {} }),
     overrides: {},
-    installations: {},
     contacts: {},
     default_contact: account.defaultContact ?? '',
     notifications_enabled: account.notificationsEnabled ?? false,
@@ -119,12 +131,8 @@ export function createConnections({ data }: Store) {
     page(query: URLSearchParams): Answer {
       const attempt = attempts.get(query.get('id') ?? '');
       if (attempt?.status !== 'pending') return expiredPage();
-      const { account, platform } = attempt;
       attempt.status = 'connected';
-      account.connections = {
-        ...account.connections,
-        [platform]: { connected: true, enabled: true, status: 'authorized', display_name: account.user.name },
-      };
+      connect(attempt.account, attempt.platform);
       return connectedPage();
     },
   };

@@ -1,3 +1,4 @@
+import { connect } from './connections.js';
 import type { ServiceStatus } from '../app/lib/contracts/desktop-status.js';
 import { artifactAt } from './artifact-addresses.js';
 import type { Fault, Faults } from './faults.js';
@@ -40,6 +41,9 @@ export function createControl({ store: { data }, faults, seen, push, feedback, i
 
     /** Cuts the push connections. */
     disconnect: () => push.disconnect(),
+
+    /** As if the user had connected the platform on the service's website. */
+    connect: ({ platform }: { platform: string }) => connect(current(), platform),
 
     /** What somebody writes about an artifact. */
     comment: (written: Comment) => feedback.comment(current(), written),

@@ -17,4 +17,6 @@ provideStore(
 );
 app.config.globalProperties.$l = localize;
 app.config.globalProperties.$f = fillTranslated;
+// It comes from the disk in a moment, and without it every text would be set twice.
+await document.fonts.load('14px "Inter Variable"').catch(() => {});
 app.mount('#app');

@@ -24,9 +24,12 @@ export interface PageHandle {
   fallback?(): unknown;
 }
 
+/** The first page, read while the application still starts. */
+export const loadHome = () => import('./screens/HomeView.vue');
+
 /** A new screen: write it in `screens/` and name it here, with `whenOpened`. Navigation and shell do the rest. */
 export const primaryPages: readonly Page[] = [
-  { name: 'home', icon: 'home', title: '首页', screen: defineAsyncComponent(() => import('./screens/HomeView.vue')) },
+  { name: 'home', icon: 'home', title: '首页', screen: defineAsyncComponent(loadHome) },
   {
     name: 'agents',
     icon: 'agent',

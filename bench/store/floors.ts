@@ -1,12 +1,6 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import SQLite, { type Database } from 'better-sqlite3';
-import {
-  feedFolder,
-  historyFolder,
-  manifestsFolder,
-  noticesFolder,
-  receiptsFolder,
-} from '../../app/lib/host/journal/journal-files.js';
+import { historyFolder } from '../../app/lib/host/journal/journal-files.js';
 import { domainFile, withDomainStorage, type Domain } from '../../app/lib/repositories/storage/index.js';
 import { partition, sha256 } from '../../test/support/store/journal.js';
 import { device } from '../../test/support/store/records.js';
@@ -80,18 +74,11 @@ export function withStore<Result>(statePath: string, domain: Domain, run: (db: D
   }
 }
 
-/** Lists and looks at every file that a pass has to look at. */
-export function lookAtJournals(statePath: string): void {
-  const folders = [feedFolder, historyFolder, noticesFolder, manifestsFolder, receiptsFolder];
-  for (const folder of folders.map((path) => path(statePath, partition))) {
-    let names: string[] = [];
-    try {
-      names = readdirSync(folder);
-    } catch {
-      // This history has no such journal.
-    }
-    for (const name of names) lstatSync(`${folder}/${name}`);
-  }
+/** Looks at as many files as a pass does when nothing has changed. */
+export function lookAtJournals(statePath: string): () => void {
+  const folder = historyFolder(statePath, partition);
+  const names = readdirSync(folder).slice(0, 500);
+  return () => names.forEach((name) => lstatSync(`${folder}/${name}`));
 }
 
 /** What SQLite checks itself, and one read of all records. */

@@ -64,6 +64,8 @@ export async function longestBlock(work: () => Promise<unknown>): Promise<number
   };
   look();
   await work();
+  // The last slice shows only to a look after it.
+  for (let turn = 0; turn < 2; turn++) await new Promise((next) => setImmediate(next));
   running = false;
   look();
   return longest;

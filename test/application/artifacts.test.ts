@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ArtifactBinding } from '../../app/lib/contracts/artifacts/artifact-bindings.js';
 import type { EventList } from '../../app/lib/contracts/artifacts/event-views.js';
-import type { EventLink } from '../../app/lib/contracts/artifacts/relationship-views.js';
 import { historyPartition } from '../../app/lib/domain/account/account-scope.js';
 import { localService } from '../support/account.js';
 import { changeStoredProfile, readStoredProfile, startApplication } from '../support/application.js';
@@ -96,7 +95,7 @@ test('feedback with its reply is shown where the conversation is, and its event 
   const link = async () => {
     const { items } = (await tavirn.api('/api/v1/events')) as EventList;
     const asked = { action: 'event-link', event_id: items[0]?.id ?? 'none' } as const;
-    return (await tavirn.relationships<{ link: EventLink | null }>(asked)).link;
+    return (await tavirn.relationships(asked)).link;
   };
   await expect.poll(link, { timeout: 10_000 }).not.toBeNull();
   const place = (await link())!;

@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { createServer, request as forward, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { startDesktop } from '../../scripts/desktop.mjs';
 import { localService } from '../support/account.js';
-import { descendants } from '../support/processes.js';
+import { descendants, isRunning } from '../support/processes.js';
 import { openApplication, type Place } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
@@ -177,7 +177,9 @@ describe.runIf(process.platform === 'linux')('signed in, the application keeps i
       addEventListener('tavirn-bridge', () => caught.push('handed over'));
       dispatchEvent.call(window, new Event('tavirn-transport'));
       const deep = (levels) => '['.repeat(levels) + ']'.repeat(levels);
-      for (const text of ['{', 'null', '5', deep(1e5), '{"number":' + deep(3000) + '}', '{"number":1,"channel":"tavirn:copy","args":' + deep(3000) + '}']) {
+      const number = '{"number":' + deep(3000) + '}';
+      const args = '{"number":1,"channel":"tavirn:copy","args":' + deep(3000) + '}';
+      for (const text of ['{', 'null', '5', deep(1e5), number, args]) {
         JSON.stringify = () => text;
         void tavirn.status();
       }
@@ -187,14 +189,19 @@ describe.runIf(process.platform === 'linux')('signed in, the application keeps i
     expect(await ask('status')).toMatchObject({ connected: true });
     expect(await text()).toContain('Mara Lindqvist');
 
-    // Its helper dies in the middle of a request that is too long for one piece.
+    // The helper dies in the middle of a line that is too long for one piece.
     const helper = () => descendants(id).find(({ command }) => command.startsWith('gjs'))?.id;
     const before = helper()!;
+    const written = () => Number(/wchar: (\d+)/.exec(readFileSync(`/proc/${before}/io`, 'utf8'))?.[1]);
+    const unread = written() + 100_000;
     process.kill(id, 'SIGSTOP');
-    await window.run('for (let request = 0; request < 20; request++) void tavirn.copy("x".repeat(60000));');
-    await new Promise((done) => setTimeout(done, 500));
+    window.run('void tavirn.copy("x".repeat(5e6))').catch(() => {});
+    await expect.poll(written, { timeout: 30_000 }).toBeGreaterThan(unread);
     process.kill(before, 'SIGKILL');
     process.kill(id, 'SIGCONT');
-    await expect.poll(() => helper() ?? before, { timeout: 15_000 }).not.toBe(before);
+    await expect.poll(() => helper() ?? before, { timeout: 30_000 }).not.toBe(before);
+    const page = () => descendants(id).some(({ command }) => command.includes('WebKitWebProcess'));
+    await expect.poll(page, { timeout: 30_000 }).toBe(true);
+    expect(isRunning(id)).toBe(true);
   });
 });

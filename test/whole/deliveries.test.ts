@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import { startDesktop } from '../../scripts/desktop.mjs';
@@ -88,7 +90,12 @@ function createUser(computer: BusyComputer) {
       await eventually(async () => (await status()).running, 'that it stopped').toBe(false);
       await application.ask('start');
     }
-    await eventually(async () => (await status()).running, `receiving after the end of the ${role}`).toBe(true);
+    const state = async () => { const { running, paused, runtimeError, receivingFailure, receivingRetry, starting, stopping, connected, loginRequired, loginCheckFailed, credentialError } = await status(); return { running, paused, runtimeError, receivingFailure, receivingRetry, starting, stopping, connected, loginRequired, loginCheckFailed, credentialError }; };
+    try { await expect.poll(state, { timeout: 20_000, message: `receiving after the end of the ${role}` }).toMatchObject({ running: true }); } catch (e) {
+      console.log('FAILED', JSON.stringify(await state()));
+      for (const n of readdirSync(place.folder, { recursive: true, encoding: 'utf8' })) if (/activity.ndjson|output.log/.test(n)) console.log(readFileSync(join(place.folder, n), 'utf8').split('\n').slice(-25).join('\n'));
+      throw e;
+    }
   }
   const status = () => application.ask('status') as Promise<FullStatus>;
 

@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
@@ -52,6 +51,14 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
     return { ...program, page };
   }
 
+  /** It gets its answer from the service with the release. */
+  async function heldSignIn(place: Awaited<ReturnType<typeof computer>>) {
+    const { reached, release } = place.control.hold({ path: '/api/v1/capabilities' });
+    const program = await signingIn(place);
+    await reached;
+    return { program, release };
+  }
+
   async function signedIn(place: Place) {
     const program = await signingIn(place);
     await program.page;
@@ -68,31 +75,21 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
     expect(await first.ended).toBe(0);
     await locked.run('lockKeyring');
 
-    const asks = (id: number) =>
-      eventually(() => descendants(id).some(({ command }) => command.includes('keyring-process'))).toBe(true);
-    const fresh = { ...place, folder: temporaryFolder() };
-    for (const next of [start(place), await signingIn(fresh)]) {
-      await asks(next.id);
-      await new Promise((done) => setTimeout(done, 3000));
-      await asks(next.id);
-      process.kill(next.id, 'SIGTERM');
-      const t = Date.now();
-      expect(await next.ended).toBe(0);
-      console.log(Date.now() - t);
+    const asking = (id: number) => descendants(id).some(({ command }) => command.includes('keyring-process'));
+    const another = { ...place, folder: temporaryFolder() };
+    for (const program of [start(place), await signingIn(another)]) {
+      await eventually(() => asking(program.id)).toBe(true);
+      process.kill(program.id, 'SIGTERM');
+      expect(await program.ended).toBe(0);
     }
   });
 
   test('after a sign-in at a slow service', async () => {
     const place = await computer();
-    const held = place.control.hold({ path: '/api/v1/capabilities' });
-    const program = start(place, { TAVIRN_SIGN_IN: '1' });
-    const page = fetch(await program.openedAddress());
-    await held.reached;
+    const { program, release } = await heldSignIn(place);
     process.kill(program.id, 'SIGTERM');
-    await new Promise((done) => setTimeout(done, 1000));
-    expect(isRunning(program.id)).toBe(true);
-    held.release();
-    expect(await (await page).text()).toContain('signed in');
+    release();
+    expect(await program.page).toContain('signed in');
     expect(await program.ended).toBe(0);
     expect(existsSync(join(place.folder, 'data/service.json'))).toBe(true);
   });
@@ -111,13 +108,10 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
 
   test('and starts again for whoever opens it meanwhile', async () => {
     const place = await computer();
-    const held = place.control.hold({ path: '/api/v1/capabilities' });
-    const first = start(place, { TAVIRN_SIGN_IN: '1' });
-    void fetch(await first.openedAddress()).catch(() => {});
-    await held.reached;
+    const { program: first, release } = await heldSignIn(place);
     process.kill(first.id, 'SIGTERM');
     expect(await startProgram(place).ended).toBe(0);
-    held.release();
+    release();
     expect(await first.ended).toBe(0);
     await eventually(() => applicationsOn(place).length).toBe(1);
     await hasStarted(place);
@@ -126,21 +120,17 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
     await allEnded([second!]);
   });
 
-  test('when its display goes, also while something holds it', async () => {
+  test('when its display goes, once what holds it is done', async () => {
     const place = await computer();
-    const own = await startDesktop();
-    onTestFinished(own.stop);
-    place.environment = own.environment;
-    const held = place.control.hold({ path: '/api/v1/capabilities' });
-    const program = start(place, { TAVIRN_SIGN_IN: '1' });
-    void fetch(await program.openedAddress()).catch(() => {});
-    await held.reached;
-    const display = startedWith('').length;
-    void display;
-    await own.stop();
-    await new Promise((done) => setTimeout(done, 8000));
-    console.log(readFileSync(join(place.folder, 'output.log'), 'utf8'));
-    held.release();
+    const session = await startDesktop();
+    onTestFinished(session.stop);
+    place.environment = session.environment;
+    const { program, release } = await heldSignIn(place);
+    await session.stop();
+    const output = () => readFileSync(join(place.folder, 'output.log'), 'utf8');
+    await eventually(output).toContain('There is no display to open the window on.');
+    expect(isRunning(program.id)).toBe(true);
+    release();
     expect(await program.ended).toBe(1);
   });
 

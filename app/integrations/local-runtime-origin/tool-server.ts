@@ -52,7 +52,10 @@ export function serveTools(configFile: string): void {
     return { id, result: await methods[method]!(params ?? {}) };
   }
 
-  createInterface({ input: process.stdin }).on('line', (line) => {
+  const input = createInterface({ input: process.stdin });
+  // Its agent has gone, and a call may take a while yet.
+  input.on('close', () => process.exit());
+  input.on('line', (line) => {
     const message = parsed(line);
     // Notifications want no answer.
     if (message?.id === undefined || message.method === undefined) return;

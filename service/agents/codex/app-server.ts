@@ -39,7 +39,7 @@ export async function runAppServer(home: string): Promise<void> {
 
   const methods: Record<string, (params: any) => unknown> = {
     initialize: () => ({ userAgent: 'codex' }),
-    'reference/stop': () => stop(),
+    'reference/stop': ({ abruptly }) => (abruptly ? process.exit(1) : stop()),
     'thread/start': async () => ({ thread: describe((await load()).conversation.id) }),
     async 'thread/resume'({ threadId }) {
       describe(threadId);

@@ -57,7 +57,7 @@ export async function createCodex({ home, program, service }: Options) {
     },
     transcript: (id: string) => readTranscript(places.sessions, id) ?? [],
     /** It was started by whoever needed it first. */
-    stopAppServer: () => ask('reference/stop').catch(() => {}),
+    stopAppServer: ({ abruptly = false } = {}) => ask('reference/stop', { abruptly }).catch(() => {}),
   };
 }
 

@@ -182,7 +182,7 @@ export function createAccountService(deps: AccountServiceDeps): AccountService {
       session.accept(profile!);
       readError = '';
       // It may change the device id, so it comes before anybody reads.
-      if (mode === 'official') await lifecycle.introduce(capabilities);
+      await lifecycle.introduce(capabilities);
       lifecycle.connected(currentView()!);
       presentation.changed();
       void log('service', '服务连接成功', { baseURL: login.baseURL, spaceId });

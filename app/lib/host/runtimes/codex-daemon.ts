@@ -1,4 +1,5 @@
 import { lstat } from 'node:fs/promises';
+import { connect } from 'node:net';
 import { isAbsolute, join } from 'node:path';
 import { Failure, systemCode } from '../../contracts/failure.js';
 import { CommandError } from '../commands.js';
@@ -71,6 +72,14 @@ export async function prepareCodexDaemon(
   }
 }
 
+const isDeserted = (path: string): Promise<boolean> =>
+  new Promise((resolve) => {
+    const probe = connect(path, () => {
+      probe.destroy();
+      resolve(false);
+    }).on('error', (error) => resolve(systemCode(error) === 'ECONNREFUSED'));
+  });
+
 /** Resolves when the socket of a connection is there, starting the daemon if need be. */
 export async function ensureCodexControlSocket(manifest: Manifest, kind: string, run: RunAgentCommand): Promise<void> {
   const { codexSocket, home = '', connections, binary } = manifest;
@@ -83,7 +92,8 @@ export async function ensureCodexControlSocket(manifest: Manifest, kind: string,
       throw denied ? new Failure('codex_daemon_permission_denied', { cause: error }) : error;
     });
     if (entry && !entry.isSocket()) throw local();
-    return entry !== null;
+    // One that was killed leaves its socket behind.
+    return entry !== null && !(await isDeserted(codexSocket!));
   }
 
   if (await exists()) return;

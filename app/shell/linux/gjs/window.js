@@ -152,11 +152,15 @@ export function openWindow({ id, options, shown, minimized, settings, pages, tra
   });
   // Until the page is painted, the window has its colour.
   const look = Gtk.Settings.get_default();
+  const ground = new Gtk.CssProvider();
+  widget.get_style_context().add_provider(ground, Gtk.STYLE_PROVIDER_PRIORITY_APPLICATION);
   const paint = () => {
-    const color = new Gdk.RGBA();
     const dark = options.theme === 'system' ? look.gtk_application_prefer_dark_theme : options.theme === 'dark';
-    color.parse(dark ? '#0e1210' : '#f1f4f0');
+    const name = dark ? '#0e1210' : '#f1f4f0';
+    const color = new Gdk.RGBA();
+    color.parse(name);
     view.set_background_color(color);
+    ground.load_from_data(`window { background: ${name}; }`);
   };
   const painting = look.connect('notify::gtk-application-prefer-dark-theme', paint);
   widget.connect('destroy', () => look.disconnect(painting));

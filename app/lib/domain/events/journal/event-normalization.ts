@@ -62,7 +62,7 @@ function eventOf(task: ReceivedTask, observedAt: number): EventBody {
     identity_kind: source_event_id ? 'source_event' : 'dispatch',
     aliases: [id],
     title: str(items.length > 0 ? presentation.title : payload.title || presentation.title),
-    text: str(presentation.text),
+    text: readable(presentation.text),
     actor: str(payload.actor || presentation.actor),
     event_items: items.map(normalizeItem),
     event_kind: str(payload.event_kind || presentation.kind),
@@ -87,7 +87,16 @@ const itemMembers = Object.keys(itemSchema.properties!) as (keyof EventItem)[];
 
 function normalizeItem(item: object): EventItem {
   const members = Object.entries(pick(item, itemMembers));
-  return Object.fromEntries(members.map(([name, value]) => [name, name === 'line' ? value : str(value)]));
+  const normalize = (name: string, value: unknown) => (name === 'text' ? readable(value) : str(value));
+  return Object.fromEntries(members.map(([name, value]) => [name, name === 'line' ? value : normalize(name, value)]));
+}
+
+/** More of a comment nobody reads here, and each copy costs time. The agent gets all of it. */
+const longestText = 100_000;
+
+function readable(value: unknown): string {
+  const text = str(value);
+  return text.length <= longestText ? text : `${text.slice(0, longestText - 1).replace(/[\uD800-\uDBFF]$/, '')}…`;
 }
 
 const contextKeys = ['runtime', 'host', 'instanceId', 'profile', 'conversationRef', 'sessionRef'] as const;

@@ -1,4 +1,4 @@
-import { readThread, type CodexTurn } from '../../../../integrations/local-runtime-origin/codex-control.js';
+import { isLoaded, readThread, type CodexTurn } from '../../../../integrations/local-runtime-origin/codex-control.js';
 import { changeExecution, markedMessage } from '../../../../integrations/local-runtime-origin/executions.js';
 import type { ExecutionRecord } from '../../../contracts/runtimes/installation.js';
 import { ensureCodexControlSocket } from '../codex-daemon.js';
@@ -21,11 +21,12 @@ export function createCodex({ environment, wait }: Dependencies): Road {
     if (!turn_id) return record;
     if (phase !== 'queued') await wait(1000);
     // An app server that is away for a moment has lost nothing yet.
-    const turn = await withControlOf(manifest, (control) => readThread(control, context.conversationRef, true)).then(
-      ({ turns = [] }) => turns.find(({ id }) => id === turn_id),
-      () => undefined,
-    );
-    const end = turn && outcomes[turn.status];
+    const read = withControlOf(manifest, (control) => readThread(control, context.conversationRef, true));
+    const thread = await read.catch(() => undefined);
+    if (!thread) return record;
+    const turn = thread.turns?.find(({ id }) => id === turn_id);
+    // One that it doesn't have open any more is at work on nothing.
+    const end = outcomes[turn?.status ?? 'inProgress'] ?? (isLoaded(thread) ? undefined : lost);
     if (!end) return record;
     return (await changeExecution(manifest.root!, reference, { ...end, finished: Date.now() })) ?? record;
   }
@@ -43,6 +44,8 @@ export function createCodex({ environment, wait }: Dependencies): Road {
     follow,
   };
 }
+
+const lost: Partial<ExecutionRecord> = { phase: 'failed', error: 'execution_outcome_unknown' };
 
 const outcomes: Record<CodexTurn['status'], Partial<ExecutionRecord> | undefined> = {
   inProgress: undefined,

@@ -116,8 +116,9 @@ export function createRuntimeDriver({ environment, now, wait }: Dependencies) {
 
   /** Waits for the end, or for a change on the way there. */
   async function observe(manifest: Manifest, input: DriverInput): Promise<DriverAnswer> {
-    const until = now() + observation;
     const first = await look(manifest, input);
+    // Somebody should hear soon that the agent waits for them.
+    const until = now() + (first?.phase === 'waiting_user' ? observation / 3 : observation);
     for (let record = first; ; record = await look(manifest, input)) {
       const answer = answerOf(record, now());
       if (answer.status !== 'pending' || record?.phase !== first?.phase || now() >= until) return answer;

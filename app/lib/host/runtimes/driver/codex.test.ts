@@ -1,0 +1,57 @@
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { installCodex } from '../../../../../test/support/codex.js';
+import { pluginDesktop } from '../../../../../test/support/plugin-desktop.js';
+import { placeRuntimePrograms } from '../../../../../test/support/runtime-programs.js';
+import { temporaryFolder } from '../../../../../test/support/temporary.js';
+import { codeOf } from '../../../contracts/failure.js';
+import { createCodexSetup } from '../codex-setup.js';
+import { createAgentCommands } from '../runtime-host.js';
+import { createRuntimeDriver } from './driver.js';
+
+async function begin() {
+  const application = temporaryFolder();
+  const [codex, desktop] = await Promise.all([installCodex(), pluginDesktop(), placeRuntimePrograms(application)]);
+  const environment = () => ({ PATH: process.env.PATH });
+  const install = createCodexSetup({
+    ...{ run: createAgentCommands(environment), userHome: temporaryFolder() },
+    shipped: () => join(application, 'dist/integrations/local-runtime-origin'),
+  });
+  const manifest = await install({
+    ...{ directory: join(temporaryFolder(), 'a'), service: 'https://s.example', space: 's', socket: desktop.socket },
+    ...{ binary: codex.launcher, node: process.execPath, home: codex.home, runVersion: () => '' },
+  });
+  const { instanceId, profile } = desktop.serve(manifest);
+  const start = Date.now();
+  // Five times as fast: it takes its time to say again what it has said before.
+  const now = () => start + (Date.now() - start) * 5;
+  const driver = createRuntimeDriver({ environment, now, wait: pause });
+  const order = (id: string, reference: string) => ({
+    context: { runtime: 'codex', instanceId, profile, host: 'desktop', conversationRef: id, sessionRef: id } as const,
+    ...{ reference: reference.repeat(64), message: 'Feedback' },
+  });
+  return { codex, manifest, driver, order, ...desktop };
+}
+
+test('tells when Codex waits for its user, and when it lost a message with its app server', async () => {
+  const { codex, manifest, driver, order, fallSilent } = await begin();
+  await codex.setScript([{ when: 'Feedback', steps: [{ tool: 'tavirn_reply', input: { action: 'complete' } }] }]);
+  const { id, say } = await codex.openInApplication();
+  await say('Hello');
+  await expect.poll(() => codex.transcript(id)).toHaveLength(1);
+  const delivery = order(id, 'a');
+  const state = () => driver.checkRuntime(manifest, delivery.context).then(() => 'ready', codeOf);
+  await expect.poll(state).toBe('ready');
+
+  fallSilent();
+  expect(await driver.send(manifest, delivery)).toMatchObject({ status: 'pending' });
+  const news = { status: 'pending', error: 'runtime_waiting_user' };
+  await expect.poll(() => driver.observe(manifest, delivery), { timeout: 15_000 }).toEqual(news);
+  expect(await state()).toBe('runtime_busy');
+
+  await codex.stopAppServer({ abruptly: true });
+  // Asking brings up another one, which has nothing open.
+  expect(await state()).toBe('codex_desktop_thread_not_loaded');
+  expect(await driver.observe(manifest, delivery)).toMatchObject({ error: 'execution_outcome_unknown' });
+});
