@@ -49,7 +49,10 @@ export function artifactBindingRoutes({ data }: Store): Routes {
   const known = ({ bindings = [] }: Account, { id }: Binding) => bindings.find((binding) => binding.id === id);
 
   return {
-    'POST /api/v1/artifact-bindings/resolve': ({ data: { url } }) => ({ object: artifactAt(url) }),
+    'POST /api/v1/artifact-bindings/resolve': ({ data: { url } }) => {
+      const object = artifactAt(url);
+      return { object: { ...object, title: titleOf(object.url) } };
+    },
 
     'POST /api/v1/artifact-bindings/bind'(call) {
       const { account } = call;
@@ -102,3 +105,6 @@ function verified(object: unknown): ArtifactIdentity {
     throw refuse(400, 'artifact_identity_invalid');
   }
 }
+
+/** In place of what its author called it: "ann/garden #7". */
+const titleOf = (url: string) => new URL(url).pathname.slice(1).replace(/\/(?:pull|issues)\//, ' #');

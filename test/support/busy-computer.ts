@@ -25,9 +25,8 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
 
   const environment = { ...desktop, TAVIRN_AGENT_HOME: home, TAVIRN_AGENT_PATH: `${openclaw.bin}:/usr/bin:/bin` };
   const place: Place = { environment, service: service.address, folder: temporaryFolder() };
-  const key = service.control.newKey();
   const application = await openApplication(place);
-  await application.ask('connect', service.address, key);
+  await application.signIn();
   await application.ask('agentIntegration', { action: 'install' });
   const runtimes = (action: string, input = {}) =>
     application.ask('api', '/api/v1/runtimes', { runtime: 'claude-code', action, ...input });
@@ -41,7 +40,7 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
   await application.ask('start');
 
   return {
-    ...{ service, home, openclaw, place, key, application },
+    ...{ service, home, openclaw, place, application },
     /** Somebody writes something about each of the pull requests. */
     comment(): string[] {
       return urls.map((url) => {

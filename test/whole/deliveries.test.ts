@@ -92,7 +92,7 @@ function createUser(computer: BusyComputer) {
     }
     const state = async () => { const { running, paused, runtimeError, receivingFailure, receivingRetry, starting, stopping, connected, loginRequired, loginCheckFailed, credentialError } = await status(); return { running, paused, runtimeError, receivingFailure, receivingRetry, starting, stopping, connected, loginRequired, loginCheckFailed, credentialError }; };
     try { await expect.poll(state, { timeout: 20_000, message: `receiving after the end of the ${role}` }).toMatchObject({ running: true }); } catch (e) {
-      console.log('FAILED', JSON.stringify(await state()));
+      console.log('FAILED', await application.ask('startupStatus'), JSON.stringify(await status()), JSON.stringify(application.window.processes()), (await application.text()).slice(0, 500));
       for (const n of readdirSync(place.folder, { recursive: true, encoding: 'utf8' })) if (/activity.ndjson|output.log/.test(n)) console.log(readFileSync(join(place.folder, n), 'utf8').split('\n').slice(-25).join('\n'));
       throw e;
     }

@@ -22,11 +22,11 @@ export async function clearStoredHistory(
   const close = keepStoresOpen(statePath);
   try {
     onProgress?.({ phase: 'planned' });
-    const finish = (db: Database) => raiseRevision(db, device);
+    const options = { repeated: true, finish: (db: Database) => raiseRevision(db, device) };
     const entries = deletion('timeline_entries', device, 200, 'event_id IS NOT NULL');
-    await inSlices(statePath, 'relations', entries, { finish });
-    await inSlices(statePath, 'events', receiptDeletion(device));
-    await inSlices(statePath, 'events', deletion('events', device, 20), { finish });
+    await inSlices(statePath, 'relations', entries, options);
+    await inSlices(statePath, 'events', receiptDeletion(device), { repeated: true });
+    await inSlices(statePath, 'events', deletion('events', device, 20), options);
   } finally {
     close();
     underWay.delete(job);

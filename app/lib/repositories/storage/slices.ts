@@ -7,22 +7,30 @@ import { statement, transaction } from './sqlite.js';
 /** Does a little after that row, and tells how far it came; null at the end. */
 export type Portion = (db: Database, after: number) => number | null;
 
+interface SliceOptions {
+  pace?: Pace;
+  finish?: (db: Database) => void;
+  /** A loss of power may undo the latest slices: somebody will see to it that they are done again. */
+  repeated?: boolean;
+}
+
 /** Works through a long table while everything else goes on. Each slice is a transaction that `finish` belongs to. */
 export async function inSlices(
   statePath: string,
   domain: Domain,
   portion: Portion,
-  { pace = createPace(), finish = () => {} }: { pace?: Pace; finish?: (db: Database) => void } = {},
+  { pace = createPace(), finish = () => {}, repeated = false }: SliceOptions = {},
 ): Promise<void> {
   for (let after: number | null = 0; after !== null;) {
     await pace.rest();
-    domainDB(statePath, domain, (db) =>
+    domainDB(statePath, domain, (db) => {
+      if (repeated) db.pragma('synchronous = NORMAL');
       transaction(db, () => {
         do after = portion(db, after!);
         while (after !== null && !pace.due);
         finish(db);
-      }),
-    );
+      });
+    });
   }
 }
 

@@ -152,15 +152,19 @@ export function openWindow({ id, options, shown, minimized, settings, pages, tra
   });
   // Until the page is painted, the window has its colour.
   const look = Gtk.Settings.get_default();
-  const ground = new Gtk.CssProvider();
-  widget.get_style_context().add_provider(ground, Gtk.STYLE_PROVIDER_PRIORITY_APPLICATION);
+  const style = new Gtk.CssProvider();
+  Gtk.StyleContext.add_provider_for_screen(widget.get_screen(), style, Gtk.STYLE_PROVIDER_PRIORITY_APPLICATION);
+  widget.set_name('page');
   const paint = () => {
     const dark = options.theme === 'system' ? look.gtk_application_prefer_dark_theme : options.theme === 'dark';
     const name = dark ? '#0e1210' : '#f1f4f0';
     const color = new Gdk.RGBA();
     color.parse(name);
     view.set_background_color(color);
-    ground.load_from_data(`window { background: ${name}; }`);
+    style.load_from_data(`
+      #page { background: ${name}; }
+      tooltip, tooltip * { background: #17201b; color: white; font-size: 12px; }
+    `);
   };
   const painting = look.connect('notify::gtk-application-prefer-dark-theme', paint);
   widget.connect('destroy', () => look.disconnect(painting));
