@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { applicationIdentifier } from './composition/build.js';
 import { scriptModeVariable } from './lib/contracts/runtime-driver.js';
 import { codeOf, Failure, systemCode } from './lib/contracts/failure.js';
@@ -14,7 +14,7 @@ const program = fileURLToPath(import.meta.url);
 if (process.env[scriptModeVariable] === '1') {
   // A packaged build brings no other Node.js to run its scripts.
   process.argv.splice(1, 1);
-  await import(process.argv[1]!);
+  await import(pathToFileURL(process.argv[1]!).href);
 } else await startApplication();
 
 async function startApplication() {

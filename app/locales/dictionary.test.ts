@@ -34,11 +34,18 @@ test('no text stands in both dictionaries', () => {
 /** Screens that load when they are opened bring `en-screens.json`; all other code has `en.json` only. */
 const isLoadedLater = (file: string) => /^window\/screens\/(?!home\/|sign-in\/)[\w-]+\//.test(file);
 
+const withoutEntries = new Set([
+  // It puts its sentences together, so its own test looks them up.
+  'app/lib/domain/events/event-presentation.ts',
+  // For agents, who read them as they are.
+  'app/integrations/local-runtime-origin/executions.ts',
+  'app/lib/domain/artifacts/origin-markers.ts',
+]);
+
 test('every Chinese text in the code has its English', () => {
   const missing = ['app', 'window']
     .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name)))
-    // It puts its sentences together, so its own test looks them up.
-    .filter((file) => file !== 'app/lib/domain/events/event-presentation.ts')
+    .filter((file) => !withoutEntries.has(file))
     .filter((file) => /\.(ts|vue)$/.test(file) && !/\.test\.ts$/.test(file))
     .flatMap((file) => texts(script(file)).map((text) => `${file}: ${text}`))
     .filter((line) => {
@@ -63,7 +70,7 @@ function texts(source: string): string[] {
   const visit = (node: ts.Node) => {
     // A table of both languages needs no dictionary.
     if (ts.isPropertyAssignment(node) && ts.isStringLiteral(node.name) && node.name.text === 'zh-CN') return;
-    if (ts.isStringLiteralLike(node)) found.push(node.text.trim());
+    if (ts.isStringLiteralLike(node)) found.push(node.text);
     if (ts.isTemplateExpression(node)) {
       const parts = node.templateSpans.map((span, index) => `{p${index}}${span.literal.text}`);
       found.push([node.head.text, ...parts].join(''));

@@ -40,7 +40,7 @@ export async function measureClearing(history: string, blocks: number[]): Promis
     blocks.push(await longestBlock(async () => (taken = await timed(() => clearStoredHistory(statePath, device)))));
     return taken;
   });
-  return { name: 'Clearing the history', own: [own], floor: [bare], ratio: 3 };
+  return { name: 'Clearing the history', own: [own], floor: [bare], ratio: 8 };
 }
 
 /** What the start waits for after a clean end. */

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { createClaudeSetup } from '../../app/lib/host/runtimes/claude-setup.js';
-import type { InstallerOptions } from '../../app/lib/host/runtimes/installation.js';
+import type { InstallerOptions, Manifest } from '../../app/lib/host/runtimes/installation.js';
 import { installClaude } from './claude.js';
-import { pluginDesktop } from './plugin-desktop.js';
+import { listenAsDesktop } from './plugin-desktop.js';
 import { placeRuntimePrograms } from './runtime-programs.js';
 import { temporaryFolder } from './temporary.js';
 
@@ -10,20 +10,24 @@ import { temporaryFolder } from './temporary.js';
 export async function claudeInstallation() {
   const home = temporaryFolder();
   const application = temporaryFolder();
+  const socket = join(temporaryFolder(), 'agent.sock');
+  let manifest: Manifest | undefined;
   const [claude, desktop] = await Promise.all([
     installClaude({ home }),
-    pluginDesktop(),
+    listenAsDesktop(socket, () => manifest),
     placeRuntimePrograms(application),
   ]);
   const setup = createClaudeSetup({ userHome: home, scripts: join(application, 'dist') });
   const options: InstallerOptions = {
-    ...{ directory: join(temporaryFolder(), 'spaces', 'a'.repeat(64)), socket: desktop.socket },
+    ...{ directory: join(temporaryFolder(), 'spaces', 'a'.repeat(64)), socket },
     ...{ service: 'https://service.example', space: 'space' },
     ...{ binary: claude.launcher, node: process.execPath, runVersion: () => '2.1.3' },
   };
   return {
     ...{ home, claude, setup, options, ...desktop },
-    install: async (change: Partial<InstallerOptions> = {}) =>
-      desktop.serve(await setup.install({ ...options, ...change })),
+    async install(change: Partial<InstallerOptions> = {}): Promise<Manifest> {
+      manifest = await setup.install({ ...options, ...change });
+      return manifest;
+    },
   };
 }

@@ -22,7 +22,7 @@ export async function installCodex({ home = temporaryFolder(), service = 'http:/
   const file = join(temporaryFolder(), 'codex.mjs');
   writeFileSync(file, await (program ??= buildProgram()));
   const codex = await createCodex({ home, program: file, service });
-  onTestFinished(codex.stopAppServer);
+  onTestFinished(() => codex.stopAppServer());
   return {
     ...codex,
     async open() {

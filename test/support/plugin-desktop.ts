@@ -1,25 +1,33 @@
 import { createServer } from 'node:http';
-import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
 import { consumeProof } from '../../app/integrations/local-runtime-origin/binding.js';
-import { connectionKinds } from '../../app/lib/domain/runtimes/agent-connections.js';
 import type { Manifest } from '../../app/lib/host/runtimes/installation.js';
-import { temporaryFolder } from './temporary.js';
+import { connectionKinds } from '../../app/lib/domain/runtimes/agent-connections.js';
 
-/** The desktop's end of the plugin inside a runtime. It answers calls with the conversation that their proof names. */
-export async function pluginDesktop() {
-  const socket = join(temporaryFolder(), 'agent.sock');
-  let manifest: Manifest | undefined;
-  let silence: Promise<unknown> | undefined;
+/** A call as the desktop hears it, with the conversation that its proof names. */
+interface HeardCall {
+  path: string;
+  action?: string;
+  url?: string;
+  conversation?: string;
+}
+
+/** The desktop's end of the plugin of an installation, until the end of the test. */
+export async function listenAsDesktop(socket: string, installation: () => Manifest | undefined) {
+  const heard: HeardCall[] = [];
+  let gate: Promise<unknown> = Promise.resolve();
   let rules = { text: 'Be kind.', fingerprint: '1' };
 
-  async function answer(path: string, body: Record<string, unknown>) {
+  async function answer(path: string, body: any): Promise<object> {
     if (path === '/runtime/policy') return rules;
+    const manifest = installation()!;
     const tool = path === '/runtime/origin' ? 'origin' : 'reply';
-    const { conversationRef } = await consumeProof(manifest!, tool, body, connectionKinds(manifest!.runtime));
-    await silence;
-    return { status: 'verified', conversation: conversationRef };
+    const context = await consumeProof(manifest, tool, body, connectionKinds(manifest.runtime));
+    await gate;
+    heard.push({ path, action: body.action, url: body.url, conversation: context.conversationRef });
+    const status = body.action === 'check_connection' ? 'connection_verified' : 'verified';
+    return { status, conversation: context.conversationRef };
   }
 
   const server = createServer((request, response) => {
@@ -30,21 +38,17 @@ export async function pluginDesktop() {
         (error: Error) => response.writeHead(400).end(JSON.stringify({ error: error.message })),
       );
   });
-  await new Promise<void>((listening) => server.listen(socket, listening));
+  await new Promise<void>((done) => server.listen(socket, done));
   onTestFinished(() => {
+    // Those that were never answered.
     server.closeAllConnections();
     server.close();
   });
 
   return {
-    socket,
-    /** From now on it speaks for this installation. */
-    serve<Installed extends Manifest>(installed: Installed): Installed {
-      manifest = installed;
-      return installed;
-    },
+    heard,
     setRules: (next: typeof rules) => (rules = next),
     /** From now on no call of a tool is answered. */
-    fallSilent: () => void (silence = new Promise(() => {})),
+    fallSilent: () => void (gate = new Promise(() => {})),
   };
 }

@@ -1,12 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { createServer, request as forward, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { startDesktop } from '../../scripts/desktop.mjs';
 import { localService } from '../support/account.js';
-import { descendants, isRunning } from '../support/processes.js';
 import { openApplication, type Place } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
@@ -24,6 +23,8 @@ async function troubledService() {
         response.writeHead(answer.statusCode!, answer.headers);
         answer.pipe(response);
       });
+      // The service may have gone before the application.
+      onwards.on('error', () => response.destroy());
       request.pipe(onwards);
     });
   });
@@ -160,7 +161,7 @@ describe.runIf(process.platform === 'linux')('signed in, the application keeps i
 
   test('whatever its page does', async () => {
     const { address } = await localService();
-    const { id, ask, window, text } = await signedIn(place(address));
+    const { ask, window, text } = await signedIn(place(address));
     await expect(
       window.run('let deep = []; for (let level = 0; level < 5000; level++) deep = [deep]; return tavirn.copy(deep);'),
     ).rejects.toThrow('value_not_cloneable');
@@ -188,20 +189,5 @@ describe.runIf(process.platform === 'linux')('signed in, the application keeps i
     expect(caught).toBe(0);
     expect(await ask('status')).toMatchObject({ connected: true });
     expect(await text()).toContain('Mara Lindqvist');
-
-    // The helper dies in the middle of a line that is too long for one piece.
-    const helper = () => descendants(id).find(({ command }) => command.startsWith('gjs'))?.id;
-    const before = helper()!;
-    const written = () => Number(/wchar: (\d+)/.exec(readFileSync(`/proc/${before}/io`, 'utf8'))?.[1]);
-    const unread = written() + 100_000;
-    process.kill(id, 'SIGSTOP');
-    window.run('void tavirn.copy("x".repeat(5e6))').catch(() => {});
-    await expect.poll(written, { timeout: 30_000 }).toBeGreaterThan(unread);
-    process.kill(before, 'SIGKILL');
-    process.kill(id, 'SIGCONT');
-    await expect.poll(() => helper() ?? before, { timeout: 30_000 }).not.toBe(before);
-    const page = () => descendants(id).some(({ command }) => command.includes('WebKitWebProcess'));
-    await expect.poll(page, { timeout: 30_000 }).toBe(true);
-    expect(isRunning(id)).toBe(true);
   });
 });

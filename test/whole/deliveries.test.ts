@@ -68,7 +68,7 @@ function createUser(computer: BusyComputer) {
     await soon(role === 'run' || role === 'driver' ? 300 : 0);
     const victim = pick(found);
     if (!victim || !isRunning(victim.id)) return;
-    console.log('kill', role, victim.command.slice(0, 100));
+    console.log(place.folder, 'kill', role, victim.command.slice(0, 100));
     process.kill(victim.id, 'SIGKILL');
     await allEnded([victim]);
     await helpUp(role);
@@ -103,6 +103,7 @@ function createUser(computer: BusyComputer) {
     for (const event of await readEvents(application)) {
       for (const target of event.targets) {
         if (target.status !== 'uncertain') continue;
+        if (!doubted.has(event.text!)) console.log(place.folder, 'doubt', event.text, (target as any).last_error, (event as any).repo, (event as any).pr_number);
         doubted.add(event.text!);
         await application.ask('resolve', target.id, pick(['ack', 'fail'])).catch((error: Error) => console.log(error.message));
       }

@@ -172,6 +172,57 @@ test.concurrent.for(uses)('%s breaks no rule, in either theme', async ([, state,
   }
 });
 
+test('at the next start the events stay in their place while the connections arrive', async () => {
+  const { page } = await built.open('state=home&locale=en');
+  await page.getByRole('button', { name: 'Notion' }).waitFor();
+  await page.addInitScript(() => {
+    const { api } = window.tavirn!;
+    const read = new Promise((done) => Object.assign(window, { answer: done }));
+    window.tavirn!.api = async (...asked) => {
+      if (asked[0].startsWith('/api/v1/state')) await read;
+      return api(...asked);
+    };
+  });
+  await page.reload();
+  const top = async () => (await page.getByRole('heading', { name: 'Latest Events' }).boundingBox())!.y;
+  await page.getByText('Synchronizing').waitFor();
+  const before = await top();
+  await page.evaluate(() => (window as any).answer());
+  await page.getByRole('button', { name: 'Notion' }).waitFor();
+  expect(await top()).toBe(before);
+  await page.close();
+});
+
+test('a question dims the settings behind it', async () => {
+  const { page } = await built.open('state=home&locale=en');
+  await page.getByRole('button', { name: 'Settings' }).click();
+  const settings = (await page.getByRole('dialog').boundingBox())!;
+  await page.getByRole('button', { name: 'Log Out' }).click();
+  await page.getByRole('button', { name: 'Cancel' }).waitFor();
+  const covers = ({ x, y }: { x: number; y: number }) => document.elementFromPoint(x + 20, y + 20)!.className;
+  expect(await page.evaluate(covers, settings)).toBe('dialog-overlay');
+  await page.close();
+});
+
+test('in a low window a failed sign-in is seen whole, beside its notification', async () => {
+  const { page } = await built.open('state=internal&locale=en', { viewport: { width: 960, height: 640 } });
+  await page.getByRole('button', { name: 'Self-hosted' }).click();
+  await page.getByLabel('Service URL').fill('https://own.example');
+  await page.getByLabel('API Key').fill('k'.repeat(32));
+  await page.evaluate(() => {
+    (window as any).scripted.answer('connect', () => {
+      throw new Error('unsupported_service_version');
+    });
+  });
+  await page.getByRole('button', { name: 'Connect Services' }).click();
+  const box = async (selector: string) => (await page.locator(selector).boundingBox())!;
+  await page.locator('[data-sonner-toast]').waitFor();
+  const failure = await box('.failure');
+  expect(failure.y + failure.height).toBeLessThanOrEqual(640);
+  expect((await box('[data-sonner-toast]')).x).toBeGreaterThanOrEqual(failure.x + failure.width);
+  await page.close();
+});
+
 test('nothing moves under the reader of a timeline while feedback arrives', async () => {
   const { page } = await built.open('state=home&locale=en');
   await page.getByRole('button', { name: 'Relationships' }).click();

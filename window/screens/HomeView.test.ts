@@ -42,6 +42,21 @@ test('what is not there yet is an empty state', async () => {
   expect(wrapper.find('.empty-state').text()).toContain('No new events yet');
 });
 
+test('events that cannot be read are no empty list', async () => {
+  const { wrapper, store, scripted, button } = await mounted(HomeView);
+  store.state.recent = [];
+  store.state.recentKnown = false;
+  scripted.answer('api', () => fail('event_read_timeout'));
+  await store.refreshLocalRecent(true);
+  await flushPromises();
+  expect(wrapper.text()).toContain('Reading local events timed out.');
+  expect(wrapper.find('.empty-state').exists()).toBe(false);
+  scripted.answer('api', () => ({ items: [{ id: 'e1', created_at: 1 }], total: 1, next: null }));
+  button('Retry').click();
+  await flushPromises();
+  expect([wrapper.findAll('.row').length, wrapper.text().includes('timed out')]).toEqual([1, false]);
+});
+
 test('connections that cannot be read can be asked for again', async () => {
   const { wrapper, store, scripted, button } = await mounted(HomeView, { state: 'quickstart' });
   scripted.answer('api', () => fail('service_timeout'));

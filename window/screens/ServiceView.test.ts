@@ -30,7 +30,7 @@ test('an own service is asked for by a bare address; the key goes only after it 
   scripted.answer('connect', () => fail('invalid_api_key'));
   await wrapper.find('form').trigger('submit');
   await flushPromises();
-  expect(wrapper.find('.failure').text()).toBe('invalid_api_key');
+  expect(wrapper.find('.failure').text()).toContain('The key is incomplete');
   expect(key()).toBe(secret);
   scripted.answer('connect', () => ({ capabilities: {} }));
   button('Connect Services').click();

@@ -25,7 +25,7 @@ function begin(manifest = claude) {
     wired: vi.fn(async () => true),
     activateHermesPlugin: vi.fn(),
   };
-  const candidate = { version: '0.2.0', integrity: 'sha512-x' };
+  const candidate = { version: '0.2.0', integrity: 'sha512-x', compatible: true };
   const packages = {
     installedVersion: async () => '0.1.10',
     check: vi.fn(async () => ({ status: 'available' as const, candidate })),
@@ -98,7 +98,7 @@ test('updates what was shown, unless the installation has changed or the account
   const changing = begin();
   changing.packages.check.mockImplementationOnce(async () => {
     changing.replace();
-    return { status: 'available' as const, candidate: { version: '0.2.0', integrity: 'sha512-x' } };
+    return { status: 'available' as const, candidate: { version: '0.2.0', integrity: 'sha512-x', compatible: true } };
   });
   await expect(changing.ask('update', shown)).rejects.toThrow('runtime_instance_unavailable');
   expect(changing.packages.stage).not.toHaveBeenCalled();

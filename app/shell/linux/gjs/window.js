@@ -53,7 +53,7 @@ export function openWindow({ id, options, shown, minimized, settings, pages, tra
     pages.context.connect('automation-started', (_, session) => session.connect('create-web-view', () => view));
   }
 
-  const widget = new Gtk.Window({ title: options.title });
+  const widget = new Gtk.Window({ name: 'page', title: options.title });
   widget.add(view);
   view.show();
   const room = roomOnScreen();
@@ -154,7 +154,6 @@ export function openWindow({ id, options, shown, minimized, settings, pages, tra
   const look = Gtk.Settings.get_default();
   const style = new Gtk.CssProvider();
   Gtk.StyleContext.add_provider_for_screen(widget.get_screen(), style, Gtk.STYLE_PROVIDER_PRIORITY_APPLICATION);
-  widget.set_name('page');
   const paint = () => {
     const dark = options.theme === 'system' ? look.gtk_application_prefer_dark_theme : options.theme === 'dark';
     const name = dark ? '#0e1210' : '#f1f4f0';

@@ -7,6 +7,7 @@ import { executable } from '../../../../../test/support/executables.js';
 import { changePrivate, readPrivate, sessionFile } from '../../../../integrations/local-runtime-origin/binding.js';
 import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
 import { birthOf } from '../../../../integrations/local-runtime-origin/processes.js';
+import { codeOf } from '../../../contracts/failure.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
 import { createRuntimeDriver } from './driver.js';
 
@@ -118,5 +119,6 @@ test('Claude Desktop takes messages in the open window, as long as it lives', as
   await expect.poll(phase).toMatchObject({ phase: 'running' });
   process.kill(next.pid, 'SIGKILL');
   await expect.poll(() => driver.observe(manifest, later)).toMatchObject({ error: 'execution_outcome_unknown' });
-  await expect(driver.checkRuntime(manifest, there)).rejects.toThrow('original_session_unavailable');
+  const state = () => driver.checkRuntime(manifest, there).then(() => 'ready', codeOf);
+  await expect.poll(state).toBe('original_session_unavailable');
 });

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { installCodex } from '../../../../../test/support/codex.js';
-import { pluginDesktop } from '../../../../../test/support/plugin-desktop.js';
+import { listenAsDesktop } from '../../../../../test/support/plugin-desktop.js';
 import { placeRuntimePrograms } from '../../../../../test/support/runtime-programs.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import { codeOf } from '../../../contracts/failure.js';
@@ -12,17 +12,19 @@ import { createRuntimeDriver } from './driver.js';
 
 async function begin() {
   const application = temporaryFolder();
-  const [codex, desktop] = await Promise.all([installCodex(), pluginDesktop(), placeRuntimePrograms(application)]);
+  const socket = join(temporaryFolder(), 'agent.sock');
+  const [codex] = await Promise.all([installCodex(), placeRuntimePrograms(application)]);
   const environment = () => ({ PATH: process.env.PATH });
   const install = createCodexSetup({
     ...{ run: createAgentCommands(environment), userHome: temporaryFolder() },
     shipped: () => join(application, 'dist/integrations/local-runtime-origin'),
   });
   const manifest = await install({
-    ...{ directory: join(temporaryFolder(), 'a'), service: 'https://s.example', space: 's', socket: desktop.socket },
+    ...{ directory: join(temporaryFolder(), 'a'), service: 'https://s.example', space: 's', socket },
     ...{ binary: codex.launcher, node: process.execPath, home: codex.home, runVersion: () => '' },
   });
-  const { instanceId, profile } = desktop.serve(manifest);
+  const { instanceId, profile } = manifest;
+  const desktop = await listenAsDesktop(socket, () => manifest);
   const start = Date.now();
   // Five times as fast: it takes its time to say again what it has said before.
   const now = () => start + (Date.now() - start) * 5;
