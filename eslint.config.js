@@ -3,36 +3,48 @@ import vue from 'eslint-plugin-vue';
 import globals from 'globals';
 import ts from 'typescript-eslint';
 
+/** Around app/lib: what joins its parts, what asks them, and the programs that live beside the application. */
+const outside = ['composition', 'stand-ins', 'bridge', 'window', 'service'];
+const inside = ['application', 'repositories', 'clients', 'host', 'infrastructure', 'storage-migrations'];
+
 /** Imports point inwards: domain ← repositories, clients, host ← application ← composition root. */
 const layers = [
-  layer('app/lib/domain', ['application', 'repositories', 'clients', 'host', 'infrastructure', 'storage-migrations']),
-  layer('app/lib/contracts', ['application', 'repositories', 'clients', 'host', 'infrastructure', 'domain']),
-  layer('app/lib/data-contracts', ['application', 'repositories', 'clients', 'host', 'infrastructure']),
-  layer('app/lib/infrastructure', ['application', 'repositories', 'clients', 'host']),
-  layer('app/lib/repositories', ['application', 'clients']),
-  layer('app/lib/clients', ['application', 'repositories']),
-  layer('app/lib/host', ['application', 'repositories', 'clients']),
-  // The Bridge is a program of its own, and the application's services are not its.
+  layer('app/lib/domain', [...inside, 'shell', ...outside]),
+  layer('app/lib/contracts', [...inside, 'domain', 'shell', ...outside]),
+  layer('app/lib/data-contracts', [...inside, 'shell', ...outside]),
+  layer('app/lib/infrastructure', ['application', 'repositories', 'clients', 'host', 'shell', ...outside]),
+  layer('app/lib/storage-migrations', ['application', 'repositories', 'clients', 'host', 'shell', ...outside]),
+  layer('app/lib/repositories', ['application', 'clients', 'shell', ...outside]),
+  layer('app/lib/clients', ['application', 'repositories', 'shell', ...outside]),
+  layer('app/lib/host', ['application', 'repositories', 'clients', ...outside]),
+  layer('app/lib/application', outside),
+  layer('app/bridge', [...inside, 'domain', 'composition', 'stand-ins', 'window', 'service']),
+  layer('app/shell', ['application', 'repositories', 'clients', 'composition', 'stand-ins', 'window', 'service']),
+  // These run inside the agents, with what little of the application they bring along.
+  layer('app/integrations', ['application', 'repositories', 'clients', 'infrastructure', 'shell', ...outside]),
+  // Programs of their own: the application's services are not theirs.
   layer('bridge', ['application', 'composition', 'stand-ins', 'shell', 'window', 'service']),
+  layer('service', ['application', 'repositories', 'clients', 'composition', 'stand-ins', 'shell', 'window', 'bridge']),
+  restrict(
+    'window',
+    `${folders([...inside, 'composition', 'stand-ins', 'shell', 'service'])}|^node:`,
+    'The window takes types and pure functions only.',
+  ),
 ];
 
+function folders(names) {
+  return `(^|/)(${names.join('|')})/`;
+}
+
 function layer(folder, above) {
+  return restrict(folder, folders(above), 'Imports point inwards: hand this in as a dependency.');
+}
+
+function restrict(folder, regex, message) {
   return {
-    files: [`${folder}/**/*.ts`],
+    files: [`${folder}/**/*.{ts,mjs,vue}`],
     ignores: ['**/*.test.ts'],
-    rules: {
-      'no-restricted-imports': [
-        'error',
-        {
-          patterns: [
-            {
-              regex: `(^|/)(${above.join('|')})/`,
-              message: 'Imports point inwards: hand this in as a dependency.',
-            },
-          ],
-        },
-      ],
-    },
+    rules: { 'no-restricted-imports': ['error', { patterns: [{ regex, message }] }] },
   };
 }
 
@@ -76,24 +88,6 @@ export default ts.config(
     },
   },
   ...layers,
-  {
-    files: ['window/**/*.ts', 'window/**/*.vue'],
-    ignores: ['**/*.test.ts'],
-    rules: {
-      'no-restricted-imports': [
-        'error',
-        {
-          patterns: [
-            {
-              regex: '(^|/)(application|repositories|clients|host|infrastructure|storage-migrations|shell)/|^node:',
-              message: 'The window takes types and pure functions only.',
-              allowTypeImports: true,
-            },
-          ],
-        },
-      ],
-    },
-  },
   { files: ['**/*.js', '**/*.mjs'], ...ts.configs.disableTypeChecked },
   {
     files: ['**/*.test.ts', 'test/**/*.ts', 'bench/**/*.ts'],

@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { applicationIdentifier } from './composition/build.js';
-import { scriptModeVariable } from './lib/contracts/runtime-driver.js';
+import { scriptModeVariable } from './lib/contracts/runtimes/runtime-driver.js';
 import { codeOf, Failure, systemCode } from './lib/contracts/failure.js';
 import { supportsVersion } from './lib/domain/version.js';
 import { readApplicationMetadata } from './lib/host/application-files.js';

@@ -1,3 +1,5 @@
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
 import { eventsRepository } from '../app/lib/repositories/events/events-sqlite.js';
 import { migrateDomains } from '../app/lib/repositories/storage/index.js';
 import { startIngestion } from '../test/support/store/ingestion.js';
@@ -5,6 +7,7 @@ import { partition, sha256, writeCommit } from '../test/support/store/journal.js
 import { device, eventRecord } from '../test/support/store/records.js';
 import { gateEntry, lookAtJournals, rawWrites, readEverything, withStore } from './store/floors.js';
 import { buildHistory, comment } from './store/history.js';
+import { settled } from './store/settle.js';
 import { measureExport, measureList, measureProjection, measureTimeline } from './store/timelines.js';
 import { measureBatches, measureClearing, measureLongComment, measureOpening } from './store/upkeep.js';
 import { judge, longestBlock, measure, timed, type Goal } from './store/measure.js';
@@ -29,7 +32,6 @@ export async function run(args: string[]): Promise<boolean> {
     ...(await measureTimeline(long, rounds, blocks)),
     await measureExport(long, blocks),
   ];
-  const memory = peakMemory();
   await measureLongComment(blocks);
   goals.push(await measureClearing(statePath, blocks));
   // Last: the application leaves this to a process of its own.
@@ -47,8 +49,8 @@ export async function run(args: string[]): Promise<boolean> {
   console.log(
     `Longest block of a pass ${longest.toFixed(0)} ms, goal ${allowedBlock} ms, ${free ? 'holds' : 'MISSED'}`,
   );
-  console.log(`Peak memory ${memory} MB, with the start-up check ${peakMemory()} MB`);
-  return free && held.every(Boolean);
+  const small = events <= 10_000 || (await memoryHolds(statePath));
+  return free && small && held.every(Boolean);
 }
 
 async function measureComments(statePath: string, events: number, blocks: number[]): Promise<Goal[]> {
@@ -106,11 +108,16 @@ async function measureTick(statePath: string, rounds: number, blocks: number[]):
   return { name: 'Idle tick', ...idle, ratio: 1.5 };
 }
 
-const peakMemory = () => Math.round(process.resourceUsage().maxRSS / 1024);
-
-/** Passes until the first look at the whole history is over. */
-async function settled(pass: () => Promise<{ relationship_revision: number }>): Promise<void> {
-  for (let taken = Infinity; taken > 1500;) taken = await timed(pass);
+/** What a long history takes of the main process, beside a short one. */
+async function memoryHolds(statePath: string): Promise<boolean> {
+  const megabytes = (path: string) => {
+    const script = join(import.meta.dirname, 'store/settle.ts');
+    return Number(execFileSync(process.execPath, ['--import', 'tsx', script, path], { encoding: 'utf8' }));
+  };
+  const [own, short] = [megabytes(statePath), megabytes(await buildHistory(10_000))];
+  const holds = own / short <= 1.5;
+  console.log(`Memory ${own.toFixed()} MB, with 10000 events ${short.toFixed()} MB, ${holds ? 'holds' : 'MISSED'}`);
+  return holds;
 }
 
 async function measurePages(statePath: string, events: number, rounds: number, blocks: number[]): Promise<Goal[]> {

@@ -6,7 +6,7 @@ import type { Database } from 'better-sqlite3';
 import type { ReplyReceipt } from '../app/lib/contracts/bridge.js';
 import { Failure, systemCode } from '../app/lib/contracts/failure.js';
 import type { Now, Timers } from '../app/lib/contracts/time.js';
-import type { ReceivedTask } from '../app/lib/domain/events/journal/event-normalization.js';
+import type { ReceivedTask } from '../app/lib/domain/events/event-normalization.js';
 import { atomicJSON, syncFolder } from '../app/lib/host/files.js';
 import {
   feedFolder,
@@ -15,7 +15,7 @@ import {
   noticesFolder,
   queueFile,
   receiptsFolder,
-} from '../app/lib/host/journal/journal-files.js';
+} from '../app/lib/host/events/journal-files.js';
 import { statement } from '../app/lib/repositories/storage/sqlite.js';
 import { runFolder, type Assignment } from './configuration.js';
 import { createErrand, type Errand } from './errand.js';

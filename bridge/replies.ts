@@ -2,7 +2,7 @@ import type { ArtifactBinding } from '../app/lib/contracts/artifacts/artifact-bi
 import type { ReplyManifest, ReplyReceipt } from '../app/lib/contracts/bridge.js';
 import { Failure } from '../app/lib/contracts/failure.js';
 import { atomicJSON } from '../app/lib/host/files.js';
-import { manifestsFolder, readIfThere, receiptsFolder } from '../app/lib/host/journal/journal-files.js';
+import { manifestsFolder, readIfThere, receiptsFolder } from '../app/lib/host/events/journal-files.js';
 import { replyKey, type Feedback } from './feedback.js';
 import type { Batch } from './store/records.js';
 

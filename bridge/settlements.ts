@@ -1,6 +1,6 @@
 import { Failure } from '../app/lib/contracts/failure.js';
 import { createHash } from 'node:crypto';
-import { readHistoryView } from '../app/lib/host/journal/history-view.js';
+import { readHistoryView } from '../app/lib/host/events/history-view.js';
 import type { Assignment } from './configuration.js';
 import { readReceipt } from './replies.js';
 import type { Ledger } from './store/ledger.js';

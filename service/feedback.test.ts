@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
-import { normalizeDomainEvent } from '../app/lib/domain/events/journal/event-normalization.js';
+import { normalizeDomainEvent } from '../app/lib/domain/events/event-normalization.js';
 import { connectedComputer } from '../test/support/computer.js';
 import { startService, type LocalService } from './server.js';
 

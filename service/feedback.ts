@@ -50,6 +50,7 @@ export function createFeedback({ data }: Store, push: Push) {
     if (github) checkGithubSignals([item]);
     else checkCollaborationSignals([item]);
 
+    account.usage.events += 1;
     const source: SignalSource = github ? 'github' : 'collaboration';
     const devices = data.devices.filter((device) => device.account === account.user.id && device.publicKey);
     const waiting = devices.filter(({ revoked }) => !revoked).map((device) => device.id);

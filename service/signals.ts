@@ -1,4 +1,4 @@
-import { signalSources } from '../app/lib/contracts/signal-reception.js';
+import { signalSources } from '../app/lib/contracts/reception/signals.js';
 import { check, type Call, type Routes } from './http.js';
 
 const pageLength = 20;

@@ -13,9 +13,9 @@ import type {
 } from '../lib/contracts/openclaw/integration.js';
 import type { RulesPolicy, RulesQuery } from '../lib/contracts/openclaw/rules.js';
 import type { Preferences, PreferencesPatch } from '../lib/contracts/preferences.js';
-import type { LegacyReminderInput, ReminderAnswer, ReminderInput } from '../lib/contracts/reminders.js';
-import type { DeviceNotificationsAnswer, DeviceNotificationsInput } from '../lib/contracts/signal-reception.js';
-import type { UpdateState } from '../lib/contracts/updates.js';
+import type { LegacyReminderInput, ReminderAnswer, ReminderInput } from '../lib/contracts/reception/reminders.js';
+import type { DeviceNotificationsAnswer, DeviceNotificationsInput } from '../lib/contracts/reception/signals.js';
+import type { UpdateState } from '../lib/contracts/desktop/updates.js';
 
 type Input = Record<string, unknown>;
 type Answer = Record<string, any>;

@@ -7,7 +7,7 @@ import { queryEventsEndpoint } from '../lib/application/artifacts/event-query.js
 import { createRelationshipDeletion } from '../lib/application/artifacts/relationship-deletion.js';
 import { createRelationshipQuery } from '../lib/application/artifacts/relationship-query.js';
 import { createRelationshipService } from '../lib/application/artifacts/relationship-service.js';
-import { createArtifactCallbackClient } from '../lib/clients/artifact-callback.js';
+import { createArtifactCallbackClient } from '../lib/clients/artifacts/artifact-callback.js';
 import type { ServiceCall } from '../lib/contracts/account.js';
 import type { ListedReview } from '../lib/contracts/artifacts/relationship-views.js';
 import type { DomainContext } from '../lib/contracts/domain-context.js';

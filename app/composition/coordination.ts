@@ -7,7 +7,7 @@ import {
 } from '../lib/application/coordination/background-jobs.js';
 import { createBackgroundLifecycle } from '../lib/application/coordination/background-lifecycle.js';
 import { createOperationLifecycle } from '../lib/application/coordination/operation-lifecycle.js';
-import { createStatusProbes } from '../lib/application/status/status-probes.js';
+import { createStatusProbes } from '../lib/application/coordination/status-probes.js';
 import type { DesktopStatus, FullStatus } from '../lib/contracts/desktop-status.js';
 import { pluginError } from '../lib/domain/openclaw/plugin-errors.js';
 import type { Accounts } from './accounts.js';

@@ -10,9 +10,9 @@ import { createOutsideLinks } from '../lib/application/desktop/outside-links.js'
 import { createShares } from '../lib/application/desktop/shares.js';
 import { createTray, type Tray } from '../lib/application/desktop/tray.js';
 import { createWindowPresence } from '../lib/application/desktop/window-presence.js';
-import { createDiagnosticsService } from '../lib/application/diagnostics/diagnostics.js';
-import { createLogPages } from '../lib/application/diagnostics/log-pages.js';
-import { createUpdates, type Updates } from '../lib/application/updates/updates.js';
+import { createDiagnosticsService } from '../lib/application/desktop/diagnostics.js';
+import { createLogPages } from '../lib/application/desktop/log-pages.js';
+import { createUpdates, type Updates } from '../lib/application/desktop/updates.js';
 import { codeOf, Failure } from '../lib/contracts/failure.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
 import { systemTimers } from '../lib/contracts/time.js';

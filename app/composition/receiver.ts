@@ -5,7 +5,7 @@ import { createReceiverConfiguration } from '../lib/application/reception/receiv
 import { createReceiverService, type Receiver } from '../lib/application/reception/receiver.js';
 import type { ReceiverDependencies } from '../lib/application/reception/receiver-state.js';
 import { syncArtifactBindings } from '../lib/application/artifacts/binding-sync.js';
-import { createDeviceStateClient } from '../lib/clients/device-state.js';
+import { createDeviceStateClient } from '../lib/clients/account/device-state.js';
 import type { ServiceCall } from '../lib/contracts/account.js';
 import type { DomainContext } from '../lib/contracts/domain-context.js';
 import type { RuntimeRow } from '../lib/contracts/desktop-status.js';
@@ -13,7 +13,7 @@ import { codeOf } from '../lib/contracts/failure.js';
 import type { OperationLifecycle } from '../lib/contracts/operations.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
 import { pluginError } from '../lib/domain/openclaw/plugin-errors.js';
-import { queueFile } from '../lib/host/journal/journal-files.js';
+import { queueFile } from '../lib/host/events/journal-files.js';
 import { createExecutionAdminHost } from '../lib/host/reception/execution-admin.js';
 import { createReceiverConfigurationHost } from '../lib/host/reception/receiver-configuration.js';
 import { createReceiverProcessHost } from '../lib/host/reception/receiver-process.js';

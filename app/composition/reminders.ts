@@ -7,10 +7,10 @@ import { createNotifications, type ReminderSender } from '../lib/application/rec
 import type { ServiceCall } from '../lib/contracts/account.js';
 import { codeOf, Failure } from '../lib/contracts/failure.js';
 import type { DisplayLocale, ProfileView } from '../lib/contracts/profile.js';
-import type { ReminderProfile } from '../lib/contracts/reminders.js';
+import type { ReminderProfile } from '../lib/contracts/reception/reminders.js';
 import { historyPartition } from '../lib/domain/account/account-scope.js';
 import { pick } from '../lib/domain/facts.js';
-import { noticesFolder } from '../lib/host/journal/journal-files.js';
+import { noticesFolder } from '../lib/host/events/journal-files.js';
 import { createNotificationProcess } from '../lib/host/reception/notification-process.js';
 import { assertSecureStorage } from '../lib/host/secure-storage.js';
 import * as standIn from '../stand-ins/index.js';

@@ -16,13 +16,13 @@ import { projectRelationships } from '../lib/domain/artifacts/relationship-proje
 import { integrationReady } from '../lib/domain/openclaw/integration.js';
 import { createSetupReset } from '../lib/host/account/setup-reset.js';
 import { directoryBytes } from '../lib/host/activity-log.js';
-import { clearHistoryView } from '../lib/host/journal/history-view.js';
+import { clearHistoryView } from '../lib/host/events/history-view.js';
 import { runStartupMigrations } from '../lib/host/storage/startup-migrations.js';
 import { agentsRepository } from '../lib/repositories/agents-sqlite.js';
 import { createArtifactRouting } from '../lib/repositories/artifacts/artifact-routing.js';
 import * as artifactBindings from '../lib/repositories/artifacts/artifact-store.js';
 import { eventsRepository } from '../lib/repositories/events/events-sqlite.js';
-import { formerDevices } from '../lib/repositories/former-devices.js';
+import { formerDevices } from '../lib/repositories/storage/former-devices.js';
 import { signalDatabaseFile, takeOverSignals } from '../lib/repositories/reception/signal-inbox.js';
 import { createRelationsRepository } from '../lib/repositories/relations/relations-sqlite.js';
 import { clearStoredHistory, createAccountMigration, noteCleanEnd } from '../lib/repositories/storage/index.js';

@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import SQLite, { type Database } from 'better-sqlite3';
-import { historyFolder } from '../../app/lib/host/journal/journal-files.js';
+import { historyFolder } from '../../app/lib/host/events/journal-files.js';
 import { domainFile, withDomainStorage, type Domain } from '../../app/lib/repositories/storage/index.js';
 import { partition, sha256 } from '../../test/support/store/journal.js';
 import { device } from '../../test/support/store/records.js';

@@ -5,7 +5,7 @@ import type { ObservedEvent } from '../../app/lib/contracts/artifacts/relationsh
 import { conversation, projectRelationships } from '../../app/lib/domain/artifacts/relationship-projection.js';
 import { timelineExport } from '../../app/lib/domain/artifacts/timeline-export.js';
 import { pieces } from '../../app/lib/host/artifacts/timeline-file.js';
-import { createPace } from '../../app/lib/host/journal/pace.js';
+import { createPace } from '../../app/lib/host/pace.js';
 import * as artifactBindings from '../../app/lib/repositories/artifacts/artifact-store.js';
 import { eventsRepository } from '../../app/lib/repositories/events/events-sqlite.js';
 import { createTimelineDiagnostics } from '../../app/lib/repositories/relations/timeline-diagnostics-sqlite.js';

@@ -1,5 +1,5 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
-import { scriptModeVariable } from '../../app/lib/contracts/runtime-driver.js';
+import { scriptModeVariable } from '../../app/lib/contracts/runtimes/runtime-driver.js';
 import type { Now } from '../../app/lib/contracts/time.js';
 import type { Assignment } from '../configuration.js';
 import { runFolder } from '../configuration.js';

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import type { DriverAnswer, DriverCommand, DriverInput } from '../../app/lib/contracts/runtime-driver.js';
+import type { DriverAnswer, DriverCommand, DriverInput } from '../../app/lib/contracts/runtimes/runtime-driver.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import type { Now } from '../../app/lib/contracts/time.js';
 import { timeLimit, type Agent, type Order, type Outcome, type Progress } from './agent.js';

@@ -1,9 +1,9 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
-import type { ReminderCredential, ReminderTarget } from '../../app/lib/contracts/reminders.js';
+import type { ReminderCredential, ReminderTarget } from '../../app/lib/contracts/reception/reminders.js';
 import { providerOf } from '../../app/lib/domain/reception/reminder-rules.js';
 import { readApplicationMetadata } from '../../app/lib/host/application-files.js';
 import { atomicJSON } from '../../app/lib/host/files.js';
-import { readNotice } from '../../app/lib/host/journal/notices.js';
+import { readNotice } from '../../app/lib/host/reception/notices.js';
 import { applicationFolder } from '../place.js';
 import { markDue } from './due.js';
 import { createPlatform } from './platform.js';

@@ -1,10 +1,10 @@
 import { systemCode } from '../../app/lib/contracts/failure.js';
-import type { ReminderTarget } from '../../app/lib/contracts/reminders.js';
-import { normalizeDomainEvent, type ReceivedTask } from '../../app/lib/domain/events/journal/event-normalization.js';
+import type { ReminderTarget } from '../../app/lib/contracts/reception/reminders.js';
+import { normalizeDomainEvent, type ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
 import { pick } from '../../app/lib/domain/facts.js';
 import { checkedPolicy, emptyPolicy } from '../../app/lib/domain/reception/reminder-rules.js';
 import { atomicJSON } from '../../app/lib/host/files.js';
-import { noticeKey, readPrivateJSON, type Notice } from '../../app/lib/host/journal/notices.js';
+import { noticeKey, readPrivateJSON, type Notice } from '../../app/lib/host/reception/notices.js';
 import { markDue } from './due.js';
 
 /** With what a message says about the event, since its sender has nothing else to read. */

@@ -1,6 +1,6 @@
 import { createHmac } from 'node:crypto';
 import { Failure } from '../../app/lib/contracts/failure.js';
-import type { ReminderProvider } from '../../app/lib/contracts/reminders.js';
+import type { ReminderProvider } from '../../app/lib/contracts/reception/reminders.js';
 import { requestText } from '../../app/lib/infrastructure/http.js';
 
 /** Text in a place where nothing in it can address people or look like a link. */

@@ -1,7 +1,7 @@
 import { codeOf } from '../../app/lib/contracts/failure.js';
-import type { ReminderCredential, ReminderPolicy } from '../../app/lib/contracts/reminders.js';
+import type { ReminderCredential, ReminderPolicy } from '../../app/lib/contracts/reception/reminders.js';
 import { atomicJSON } from '../../app/lib/host/files.js';
-import { readNotice } from '../../app/lib/host/journal/notices.js';
+import { readNotice } from '../../app/lib/host/reception/notices.js';
 import { dueNotices, markDone } from './due.js';
 import { readPolicy, type ReminderNotice } from './notice.js';
 import { reminder, send } from './sender.js';

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { ReminderPolicy, ReminderTarget } from '../../app/lib/contracts/reminders.js';
-import { noticeKey, readNotice } from '../../app/lib/host/journal/notices.js';
+import type { ReminderPolicy, ReminderTarget } from '../../app/lib/contracts/reception/reminders.js';
+import { noticeKey, readNotice } from '../../app/lib/host/reception/notices.js';
 import { createNotificationProcess } from '../../app/lib/host/reception/notification-process.js';
 import { hurriedBridge } from '../../test/support/hurried-bridge.js';
 import { loopback } from '../../test/support/loopback.js';

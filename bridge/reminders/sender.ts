@@ -1,5 +1,9 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
-import type { ReminderCredential, ReminderPolicy, ReminderTarget } from '../../app/lib/contracts/reminders.js';
+import type {
+  ReminderCredential,
+  ReminderPolicy,
+  ReminderTarget,
+} from '../../app/lib/contracts/reception/reminders.js';
 import { providerOf } from '../../app/lib/domain/reception/reminder-rules.js';
 import { translate } from '../../app/locales/translation.js';
 import english from '../../app/locales/en.json' with { type: 'json' };

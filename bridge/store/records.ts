@@ -1,4 +1,4 @@
-import type { ReceivedTask } from '../../app/lib/domain/events/journal/event-normalization.js';
+import type { ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
 import type { WorkContext } from '../../app/lib/data-contracts/index.js';
 import type { Payload } from '../feedback.js';
 

@@ -1,13 +1,20 @@
 import { copyFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { applicationWithAgent } from '../support/agent-application.js';
 import { installCodex } from '../support/codex.js';
 
 const url = 'https://github.com/ann/garden/pull/7';
 
+async function begin(options = {}) {
+  const started = await applicationWithAgent('codex', installCodex, options);
+  // Before the folders go into which its hooks write.
+  onTestFinished(() => started.agent.stopAppServer());
+  return started;
+}
+
 test('feedback reaches the conversation that made the work, and its answer closes the delivery', async () => {
-  const { service, agent, application, ask, receipts } = await applicationWithAgent('codex', installCodex);
+  const { service, agent, application, ask, receipts } = await begin();
   const [found] = await ask('scan');
   expect(found).toMatchObject({ kind: 'cli', installed: false });
   const { connectionId } = await ask('add', { candidateId: found.id });
@@ -30,7 +37,7 @@ test('feedback reaches the conversation that made the work, and its answer close
 });
 
 test('the desktop application proves that it can call, and be called', async () => {
-  const { home, agent, ask } = await applicationWithAgent('codex', installCodex, { macOS: true });
+  const { home, agent, ask } = await begin({ macOS: true });
   const resources = join(home, 'Applications/Codex.app/Contents/Resources');
   mkdirSync(resources, { recursive: true });
   copyFileSync(agent.launcher, join(resources, 'codex'));

@@ -13,8 +13,12 @@ test.each<[string, (application: RunningApplication, computer: Computer) => Prom
   [
     'changes the account',
     async (application, { service }) => {
+      const { openedAddresses } = application.done;
+      const before = openedAddresses.length;
+      await application.tavirn.official();
+      await expect.poll(() => openedAddresses.length, { timeout: 20_000 }).toBe(before + 1);
       service.control.visitAs({ id: '2002' });
-      await application.signIn();
+      await fetch(openedAddresses.at(-1)!);
     },
   ],
 ])(

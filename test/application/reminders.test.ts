@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ReminderStatus } from '../../app/lib/contracts/reminders.js';
+import type { ReminderStatus } from '../../app/lib/contracts/reception/reminders.js';
 import { localService } from '../support/account.js';
 import { startApplication } from '../support/application.js';
 

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import type { ChildProcess } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { localService } from '../support/account.js';
@@ -11,22 +11,12 @@ import {
   startApplication,
   startApplicationProcess,
 } from '../support/application.js';
+import { foundIn, textOf } from '../support/secrets.js';
 import { temporaryFolder } from '../support/temporary.js';
 import { testVault } from '../support/vault.js';
 
 const secrets = ['feishu-app-secret-0001', 'lark-app-secret-0002', 'glpat-gitlab-token-0003'];
 const [feishu, lark, gitlab] = secrets as [string, string, string];
-
-/** The secrets that stand in a text, as they are or in Base64. */
-const foundIn = (text: string, hidden: string[]) =>
-  hidden.filter((secret) => [secret, Buffer.from(secret).toString('base64')].some((form) => text.includes(form)));
-
-function textOf(folder: string): string {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
-    .join('\n');
-}
 
 test('no secret is ever in the clear: not in a file, the log, the diagnostics or the arguments of a process', async () => {
   const commands: ChildProcess[] = [];

@@ -1,24 +1,23 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { EventList, EventRow } from '../../app/lib/contracts/artifacts/event-views.js';
+import type { EventList, StoredEvent } from '../../app/lib/contracts/artifacts/event-views.js';
 import { atomicJSON } from '../../app/lib/host/files.js';
 import { localService } from './account.js';
 import { installClaude } from './claude.js';
 import { startOpenClaw } from './openclaw.js';
-import { openApplication, type OpenApplication, type Place } from './real-application.js';
+import { openApplication, type Place } from './real-application.js';
 import { temporaryFolder } from './temporary.js';
 
 const urls = [1, 2, 3, 4].map((number) => `https://github.com/ann/garden/pull/${number}`);
 
-/** A computer on which a user has Tavirn and two agents. Each of them made two pull requests. */
+/** A computer on which a user has Tavirn and two agents. Each of them has made two pull requests. */
 export async function busyComputer(desktop: NodeJS.ProcessEnv) {
   const service = await localService();
   const home = temporaryFolder();
-  const [openclaw, claude] = await Promise.all([
-    startOpenClaw({ home, service: service.address }),
-    installClaude({ home, service: service.address }),
-  ]);
+  const agent = { home, service: service.address };
+  const [openclaw, claude] = await Promise.all([startOpenClaw(agent), installClaude(agent)]);
+  // Its transcript has only the turns that came to an end.
   const heardByClaude = join(home, 'heard');
   const note = { hooks: [{ type: 'command', command: `printf '%s\\n' "$(cat)" >>'${heardByClaude}'` }] };
   await atomicJSON(claude.files.settings, { permissions: { allow: ['Bash'] }, hooks: { UserPromptSubmit: [note] } });
@@ -40,15 +39,14 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
   await application.ask('start');
 
   return {
-    ...{ service, home, openclaw, place, application },
+    ...{ service, home, openclaw, terminal, place, application },
     /** Somebody writes something about each of the pull requests. */
-    comment(): string[] {
-      return urls.map((url) => {
+    comment: () =>
+      urls.map((url) => {
         const text = `Please look at ${randomBytes(8).toString('hex')}.`;
         service.control.comment({ url, text, author: 'bob' });
         return text;
-      });
-    },
+      }),
     /** What the agents were told, whether or not they came to an end with it. */
     async prompts(): Promise<string[]> {
       const toClaude = existsSync(heardByClaude) ? readFileSync(heardByClaude, 'utf8').split('\n') : [];
@@ -60,12 +58,11 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
 export type BusyComputer = Awaited<ReturnType<typeof busyComputer>>;
 
 /** The whole event history, as the window reads it. */
-export async function readEvents({ ask }: Pick<OpenApplication, 'ask'>): Promise<EventRow[]> {
-  const events: EventRow[] = [];
-  let next: string | null = '';
-  while (next !== null) {
-    const page = (await ask('api', `/api/v1/events?include_saved=1&limit=50&cursor=${next}`)) as EventList;
-    events.push(...page.items);
+export async function readEvents({ ask }: Pick<BusyComputer['application'], 'ask'>): Promise<StoredEvent[]> {
+  const events: StoredEvent[] = [];
+  for (let next: string | null = ''; next !== null;) {
+    const page = (await ask('api', `/api/v1/events?limit=50&cursor=${next}`)) as EventList;
+    events.push(...(page.items as StoredEvent[]));
     next = page.next;
   }
   return events;

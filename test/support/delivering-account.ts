@@ -9,7 +9,7 @@ import { historyPartition } from '../../app/lib/domain/account/account-scope.js'
 import { createDeviceIdentity, signDevice } from '../../app/lib/domain/account/device-proof.js';
 import { bindingRequest } from '../../app/lib/domain/artifacts/binding-request.js';
 import { artifactIdentity } from '../../app/lib/domain/artifacts/artifact-identity.js';
-import type { ReceivedTask } from '../../app/lib/domain/events/journal/event-normalization.js';
+import type { ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
 import { createReceiverProcessHost } from '../../app/lib/host/reception/receiver-process.js';
 import { saveArtifactBinding } from '../../app/lib/repositories/artifacts/artifact-store.js';
 import { captureGithubSignals, signalDatabaseFile } from '../../app/lib/repositories/reception/signal-inbox.js';

@@ -10,6 +10,8 @@ import { driveWindow, type DrivenWindow } from './web-driver.js';
 const root = join(import.meta.dirname, '../..');
 const program = join(root, 'dist/main.js');
 const results = 'test-results';
+/** Enough to set up an agent on a busy machine. */
+const patience = 60_000;
 
 export interface Place {
   /** Of the desktop that it runs on. */
@@ -117,20 +119,25 @@ export async function openApplication(place: Place) {
       await allEnded(running);
     },
     async shows(expected: string) {
-      await expect.poll(text, { timeout: 30_000, interval: 100 }).toContain(expected);
+      await expect.poll(text, { timeout: patience, interval: 100 }).toContain(expected);
     },
-    /** Presses the button with this name as soon as it can be pressed. */
+    /** Presses the button with this name, or with a line that says this, as soon as nothing covers it. */
     async press(name: string) {
       await expect
-        .poll(() => window.run(pressing, name), { timeout: 30_000, interval: 100, message: `the button "${name}"` })
+        .poll(() => window.run(pressing, name), { timeout: patience, interval: 100, message: `the button "${name}"` })
         .toBe(true);
     },
   };
 }
 
 const pressing = `
-  const names = (button) => [button.ariaLabel, button.innerText.trim()];
-  const button = [...document.querySelectorAll('button:enabled')].find((each) => names(each).includes(arguments[0]));
+  const isNamed = (button) => [button.ariaLabel, ...button.innerText.split('\\n')].includes(arguments[0]);
+  const isSeen = (button) => {
+    button.scrollIntoView({ block: 'nearest' });
+    const { x, y, width, height } = button.getBoundingClientRect();
+    return button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  };
+  const button = [...document.querySelectorAll('button:enabled')].find((each) => isNamed(each) && isSeen(each));
   button?.click();
   return Boolean(button);`;
 

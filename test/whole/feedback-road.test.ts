@@ -1,64 +1,60 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { localService } from '../support/account.js';
+import { installClaude } from '../support/claude.js';
 import { leadingTo } from '../support/connected-openclaw.js';
 import { startDesktop } from '../support/desktop.js';
 import { startOpenClaw } from '../support/openclaw.js';
 import { openApplication } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
+const pull = (number: number) => `https://github.com/ann/garden/pull/${number}`;
+
 test.runIf(process.platform === 'linux')(
-  'a comment comes back, and the window leads along its way',
+  'comments reach the conversations that made what they are about, and the window tells how',
   async () => {
     const desktop = await startDesktop();
     onTestFinished(desktop.stop);
-    const service = await localService();
-    const openclaw = await startOpenClaw({ service: service.address });
+    await desktop.run('setTray', true);
+    const { address: service, control } = await localService();
+    control.connect({ platform: 'github' });
+    const openclaw = await startOpenClaw({ service });
+    const claude = await installClaude({ service, home: openclaw.home });
     const environment = { ...desktop.environment, ...leadingTo(openclaw) };
-    const { window, ask, press, shows, signIn } = await openApplication({
-      environment,
-      folder: temporaryFolder(),
-      service: service.address,
-    });
-    /** The last element that matches: dialogs stand at the end. */
-    const click = (selector: string) =>
-      expect
-        .poll(
-          () =>
-            window.run(
-              'const found = [...document.querySelectorAll(arguments[0])].at(-1); found?.click(); return Boolean(found)',
-              selector,
-            ),
-          {
-            timeout: 30_000,
-            message: selector,
-          },
-        )
-        .toBe(true);
+    const { press, shows, openedAddress } = await openApplication({ environment, service, folder: temporaryFolder() });
 
-    await signIn();
-    await press('Agents');
-    await click('[data-integration=openclaw]');
-    await press('Add connection');
-    await press('Next');
-    await click('[role=dialog] .primary:enabled');
-    await shows('The first successful artifact link verifies the connection');
-    await press('Back to list');
-
-    const url = 'https://github.com/ann/garden/pull/7';
+    await press('Log in to Tavirn');
+    await fetch(await openedAddress());
+    for (const agent of ['OpenClaw', 'Claude Code']) {
+      await press('Agents');
+      await press(agent);
+      for (const step of ['Add connection', 'Next', 'Add connection', 'Back to list']) await press(step);
+    }
     const chat = await openclaw.open({ name: 'garden' });
-    await openclaw.say(chat, `Look after ${url}`);
-    await ask('start');
-    service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
+    const terminal = await claude.open();
+    await openclaw.say(chat, `Look after ${pull(7)}`);
+    await terminal.say(`Look after ${pull(8)}`);
+    await press('Home');
+    await press('Start receiving');
+    await shows('Receiving events');
+    control.comment({ url: pull(7), text: 'Please water the roses.', author: 'bob' });
+    control.comment({ url: pull(8), text: 'Too many tulips?', author: 'eve' });
 
+    await press('ann/garden #8');
     await press('Event history');
-    await shows('Delivered');
-    await click('[data-row]');
-    await shows('Please water the roses.');
+    await shows('ann/garden #7 · bob\nDelivered\nmain');
+    await shows('ann/garden #8 · eve\nDelivered\nClaude Code');
+    const made = [...(await openclaw.transcript(chat)), ...claude.transcript(terminal.id)];
+    expect(made.map(({ message }) => /roses|tulips|Look after/.exec(message)?.[0])).toEqual([
+      ...['Look after', 'roses', 'Look after', 'tulips'],
+    ]);
+
+    await press('ann/garden #8 · eve');
     await press('View conversation timeline');
-    await click('[data-row][aria-current=true]');
-    await press('View event');
-    await shows('Processing Results');
-    await shows('Please water the roses.');
+    await shows(`Claude Code\n${terminal.id}`);
+    await shows('Too many tulips?\nDelivered · Verified');
+    await shows('Thank you. I have looked at it and changed what you asked for.');
+    const menu = (await desktop.run('readMenu')) as { label: string }[];
+    expect(menu.map(({ label }) => label)).toContain('Stop automatic reception');
   },
-  180_000,
+  240_000,
 );

@@ -174,7 +174,7 @@ test.concurrent.for(uses)('%s breaks no rule, in either theme', async ([, state,
 
 test('at the next start the events stay in their place while the connections arrive', async () => {
   const { page } = await built.open('state=home&locale=en');
-  await page.getByRole('button', { name: 'Notion' }).waitFor();
+  await page.getByRole('button', { name: 'Notion Relay Labs' }).waitFor();
   await page.addInitScript(() => {
     const { api } = window.tavirn!;
     const read = new Promise((done) => Object.assign(window, { answer: done }));
@@ -188,7 +188,7 @@ test('at the next start the events stay in their place while the connections arr
   await page.getByText('Synchronizing').waitFor();
   const before = await top();
   await page.evaluate(() => (window as any).answer());
-  await page.getByRole('button', { name: 'Notion' }).waitFor();
+  await page.getByRole('button', { name: 'Notion Relay Labs' }).waitFor();
   expect(await top()).toBe(before);
   await page.close();
 });

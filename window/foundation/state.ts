@@ -2,7 +2,7 @@ import { reactive } from 'vue';
 import type { Capabilities } from '../../app/lib/contracts/account.js';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import type { Preferences } from '../../app/lib/contracts/preferences.js';
-import type { UpdateState } from '../../app/lib/contracts/updates.js';
+import type { UpdateState } from '../../app/lib/contracts/desktop/updates.js';
 
 /** A record of the hosted service or of a platform, whose fields its reader knows. */
 export type Loose = Record<string, any>;

@@ -34,7 +34,7 @@ export async function handleHook(call: HookCall): Promise<object | undefined> {
   const file = join(root, folder, `${digest(id)}.json`);
   const agents = agentProcesses(join(root, 'connection.json'));
 
-  async function note(change: Partial<SessionRecord> = {}): Promise<SessionRecord> {
+  async function note(change: Partial<SessionRecord>): Promise<SessionRecord> {
     const record = await changePrivate<SessionRecord>(file, (known) => ({
       ...(known?.installationId === installationId && known),
       ...{ context, installationId, observed: Date.now() },
@@ -59,12 +59,10 @@ export async function handleHook(call: HookCall): Promise<object | undefined> {
   const handlers: Record<string, (record: SessionRecord) => Promise<object | undefined | void>> = {
     /** Also after a conversation was shortened, in the middle of a turn. */
     SessionStart: () => tellRules(undefined),
-    async UserPromptSubmit({ rules }) {
-      const execution = referenceIn(event.prompt);
-      const [pid = 0] = agents;
-      await report(await note({ busy: true, pid, born: birthOf(pid), execution }), { phase: 'running' });
+    async UserPromptSubmit(record) {
+      await report(record, { phase: 'running' });
       await dropTickets(config, id);
-      return tellRules(rules);
+      return tellRules(record.rules);
     },
     PermissionRequest: (record) => report(record, { phase: 'waiting_user' }),
     async PreToolUse(record) {
@@ -79,7 +77,12 @@ export async function handleHook(call: HookCall): Promise<object | undefined> {
     SessionEnd: end({ phase: 'failed', error: 'runtime_execution_failed' }),
   };
   const handler = typeof name === 'string' && Object.hasOwn(handlers, name) ? handlers[name] : undefined;
-  return (await handler?.(await note())) ?? undefined;
+  return (await handler?.(await note(name === 'UserPromptSubmit' ? begun() : {}))) ?? undefined;
+
+  function begun(): Partial<SessionRecord> {
+    const [pid = 0] = agents;
+    return { busy: true, pid, born: birthOf(pid), execution: referenceIn(event.prompt) };
+  }
 
   /** With a desktop that isn't there the conversation goes on without. */
   async function tellRules(told: string | undefined): Promise<object | undefined> {

@@ -1,10 +1,10 @@
 import { createJournalCapture } from '../../../app/lib/application/storage/ingestion/journal-capture.js';
 import { enrichEvent } from '../../../app/lib/application/storage/ingestion/enrichment.js';
 import { eventBody } from '../../../app/lib/data-contracts/index.js';
-import { noticesFolder, readWaitReasons } from '../../../app/lib/host/journal/journal-files.js';
-import { readNotificationEvent } from '../../../app/lib/host/journal/notices.js';
-import { createPace } from '../../../app/lib/host/journal/pace.js';
-import { readRelationshipEvidence } from '../../../app/lib/host/journal/relationship-evidence.js';
+import { noticesFolder, readWaitReasons } from '../../../app/lib/host/events/journal-files.js';
+import { readNotificationEvent } from '../../../app/lib/host/reception/notices.js';
+import { createPace } from '../../../app/lib/host/pace.js';
+import { readRelationshipEvidence } from '../../../app/lib/host/events/relationship-evidence.js';
 import { stores } from './ingestion.js';
 import { partition } from './journal.js';
 import { device } from './records.js';

@@ -1,4 +1,4 @@
-import type { UpdateState } from '../../../app/lib/contracts/updates.js';
+import type { UpdateState } from '../../../app/lib/contracts/desktop/updates.js';
 import type { BridgeClient } from '../bridge-client.js';
 import { createJoinedRead } from '../reads/joined-read.js';
 import type { WindowState } from '../state.js';

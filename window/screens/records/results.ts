@@ -57,8 +57,10 @@ export function recordBadges(event: ShownEvent): Badge[] {
 }
 
 /** The agent that an event went to, where the event names one. */
-export function agentName(event: ShownEvent): string {
-  const agents = resultsOf(event).map(({ target }) => (target?.agent_id ?? '') as string);
-  const agent = agents.find(Boolean) ?? '';
-  return platformCatalog.get(agent)?.name ?? agent;
+export const agentName = (event: ShownEvent): string => resultsOf(event).map(agentOf).find(Boolean) ?? '';
+
+/** Only OpenClaw's agents have names that a reader knows. */
+export function agentOf({ target, runtime }: Loose): string {
+  const agent: string = target?.agent_id ?? '';
+  return platformCatalog.get(runtime || agent)?.name ?? agent;
 }

@@ -1,4 +1,4 @@
-import type { AccountAvatar } from '../../clients/account-avatar.js';
+import type { AccountAvatar } from '../../clients/account/account-avatar.js';
 import type { AccountService, LoginSession, ServiceCall } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { DisplayLocale, ProfileView } from '../../contracts/profile.js';

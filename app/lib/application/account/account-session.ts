@@ -5,7 +5,7 @@ import type { ReservedOperation } from '../../contracts/operations.js';
 import type { Profile, ProfilePatch, ProfileView } from '../../contracts/profile.js';
 import { accountIdentity, sameAccount } from '../../domain/account/account-identity.js';
 import { credentialReadError } from '../../domain/account/credential-errors.js';
-import { createFrozenViews } from '../../domain/frozen-views.js';
+import { createFrozenViews } from '../../domain/account/frozen-views.js';
 import { freshConnection } from '../../domain/account/setup-reset-view.js';
 import type { AccountFiles } from '../../host/account/account-files.js';
 import { createConfigurationStore } from './configuration-store.js';

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startService } from '../../../../service/server.js';
 import { heldClock } from '../../../../test/support/clock.js';
-import { createOfficialAuthorizationClient } from '../../clients/official.js';
+import { createOfficialAuthorizationClient } from '../../clients/account/official.js';
 import { authorizationProof, createAuthorizationListener } from '../../host/account/authorization-listener.js';
 import { createOfficialAuthorization } from './official-authorization.js';
 

@@ -1,4 +1,4 @@
-import type { AuthorizeBody, OfficialAuthorizationClient } from '../../clients/official.js';
+import type { AuthorizeBody, OfficialAuthorizationClient } from '../../clients/account/official.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import { systemTimers, type Timers } from '../../contracts/time.js';
 import type {

@@ -5,7 +5,7 @@ import {
   timelineOrder,
 } from '../../domain/artifacts/relationship-timeline.js';
 import { activityNodes, type ActivityNodes } from '../../domain/artifacts/timeline-pages.js';
-import { createPace } from '../../host/journal/pace.js';
+import { createPace } from '../../host/pace.js';
 import type { ConversationData, RelationsRepository } from '../../repositories/relations/relations-sqlite.js';
 import { readTimeline } from '../../repositories/relations/timeline-sqlite.js';
 

@@ -13,7 +13,7 @@ import type {
 import type { DomainContext } from '../../contracts/domain-context.js';
 import { Failure } from '../../contracts/failure.js';
 import { timelineExport, timelineFileName, type TimelineSnapshot } from '../../domain/artifacts/timeline-export.js';
-import { createPace } from '../../host/journal/pace.js';
+import { createPace } from '../../host/pace.js';
 import type { RelationshipDeletion } from './relationship-deletion.js';
 
 type Awaitable<Value> = Value | Promise<Value>;

@@ -1,4 +1,4 @@
-import { disableReceiving } from '../../clients/device-state.js';
+import { disableReceiving } from '../../clients/account/device-state.js';
 import { codeOf } from '../../contracts/failure.js';
 import type { ReceiverCore, ReceivingFailure, Run } from './receiver-state.js';
 

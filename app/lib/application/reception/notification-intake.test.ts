@@ -4,7 +4,7 @@ import { hex } from '../../../../test/support/signals.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { AccountContext } from '../../contracts/account.js';
 import type { ProfileView } from '../../contracts/profile.js';
-import type { DeviceNotificationsInput, SystemNotificationRecord } from '../../contracts/signal-reception.js';
+import type { DeviceNotificationsInput, SystemNotificationRecord } from '../../contracts/reception/signals.js';
 import {
   configureSystemNotifications,
   readNotificationConfig,

@@ -9,7 +9,7 @@ import {
   type NotificationPlatform,
   type NotificationReader,
   type ReceptionJob,
-} from '../../contracts/signal-reception.js';
+} from '../../contracts/reception/signals.js';
 import {
   captureSystemNotifications,
   configureSystemNotifications,

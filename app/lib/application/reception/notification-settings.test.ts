@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { ReminderInput } from '../../contracts/reminders.js';
+import type { ReminderInput } from '../../contracts/reception/reminders.js';
 import { createNotificationSettings, type ReminderContext } from './notification-settings.js';
 
 let done: unknown[];

@@ -1,7 +1,12 @@
 import type { AccountContext } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { PlatformApp, Profile } from '../../contracts/profile.js';
-import type { LegacyReminderInput, ReminderAnswer, ReminderInput, ReminderProfile } from '../../contracts/reminders.js';
+import type {
+  LegacyReminderInput,
+  ReminderAnswer,
+  ReminderInput,
+  ReminderProfile,
+} from '../../contracts/reception/reminders.js';
 import { personForm } from '../../domain/reception/reminder-rules.js';
 import type { Notifications } from './reminders.js';
 

@@ -6,7 +6,7 @@ import type {
   ReminderProfile,
   ReminderProvider,
   ReminderTarget,
-} from '../../contracts/reminders.js';
+} from '../../contracts/reception/reminders.js';
 import type { Now } from '../../contracts/time.js';
 import { checkedSettings, emptyPolicy, idForm, isAvailable } from '../../domain/reception/reminder-rules.js';
 import type { RunReminder } from '../../host/reception/notification-process.js';

@@ -4,9 +4,9 @@ import type {
   ReminderProvider,
   ReminderResult,
   ReminderStatus,
-} from '../../contracts/reminders.js';
+} from '../../contracts/reception/reminders.js';
 import { isAvailable, providerName } from '../../domain/reception/reminder-rules.js';
-import { notificationResults, type Notice } from '../../host/journal/notices.js';
+import { notificationResults, type Notice } from '../../host/reception/notices.js';
 
 interface Facts {
   policy: ReminderPolicy;

@@ -8,7 +8,7 @@ import type {
   ReminderProfile,
   ReminderProvider,
   ReminderTarget,
-} from '../../contracts/reminders.js';
+} from '../../contracts/reception/reminders.js';
 import {
   appForm,
   checkedWebhook,

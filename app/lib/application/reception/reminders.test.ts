@@ -6,7 +6,12 @@ import { heldClock } from '../../../../test/support/clock.js';
 import { writeJournal } from '../../../../test/support/store/journal.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { Failure } from '../../contracts/failure.js';
-import type { ReminderChoice, ReminderInput, ReminderProfile, ReminderStatus } from '../../contracts/reminders.js';
+import type {
+  ReminderChoice,
+  ReminderInput,
+  ReminderProfile,
+  ReminderStatus,
+} from '../../contracts/reception/reminders.js';
 import { createNotifications } from './reminders.js';
 
 const person = 'ou_mara';

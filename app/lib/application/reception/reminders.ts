@@ -7,7 +7,7 @@ import type {
   ReminderProfile,
   ReminderProvider,
   ReminderTarget,
-} from '../../contracts/reminders.js';
+} from '../../contracts/reception/reminders.js';
 import { systemTimers, type Now, type TimerHandle, type Timers } from '../../contracts/time.js';
 import { appForm, destinationKey, emptyPolicy, personForm } from '../../domain/reception/reminder-rules.js';
 import { createSerialQueue } from '../../domain/serial-queue.js';

@@ -1,5 +1,5 @@
 import type { Capabilities, ServiceCall } from '../../contracts/account.js';
-import type { ReceptionJob, SignalCapabilities } from '../../contracts/signal-reception.js';
+import type { ReceptionJob, SignalCapabilities } from '../../contracts/reception/signals.js';
 import type { Now } from '../../contracts/time.js';
 
 interface Dependencies {

@@ -5,7 +5,7 @@ import { githubComment, hex, mail, mark, pixel, share, websiteUpdate } from '../
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { AccountContext } from '../../contracts/account.js';
 import type { ProfileView } from '../../contracts/profile.js';
-import type { SignalCapabilities } from '../../contracts/signal-reception.js';
+import type { SignalCapabilities } from '../../contracts/reception/signals.js';
 import { clearSignalHistory, readSignalEvent } from '../../repositories/reception/signal-inbox.js';
 import { createSignalPull } from './signal-pull.js';
 

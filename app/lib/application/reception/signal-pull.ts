@@ -4,7 +4,7 @@ import type { SignalSource } from '../../contracts/bridge.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import type { ProfileView } from '../../contracts/profile.js';
-import type { ReceptionJob, SignalCapabilities, SignalRecord } from '../../contracts/signal-reception.js';
+import type { ReceptionJob, SignalCapabilities, SignalRecord } from '../../contracts/reception/signals.js';
 import { pluginError } from '../../domain/openclaw/plugin-errors.js';
 import { attachmentID, signalID } from '../../domain/reception/signal-rules.js';
 import { listArtifactBindings } from '../../repositories/artifacts/artifact-store.js';

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { heldClock } from '../../../../test/support/clock.js';
-import type { SignalCapabilities } from '../../contracts/signal-reception.js';
+import type { SignalCapabilities } from '../../contracts/reception/signals.js';
 import { createSignalReception, type PushCallbacks } from './signal-reception.js';
 
 const second = 1000;

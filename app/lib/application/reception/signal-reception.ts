@@ -1,6 +1,6 @@
 import type { SignalSource } from '../../contracts/bridge.js';
 import { Failure } from '../../contracts/failure.js';
-import { signalSources, type ReceptionJob, type SignalCapabilities } from '../../contracts/signal-reception.js';
+import { signalSources, type ReceptionJob, type SignalCapabilities } from '../../contracts/reception/signals.js';
 import { systemTimers, type Now, type TimerHandle } from '../../contracts/time.js';
 
 export interface PushCallbacks extends ReceptionJob {

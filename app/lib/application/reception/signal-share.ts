@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { AccountContext } from '../../contracts/account.js';
 import type { PublishChange } from '../../contracts/app-change.js';
 import type { ProfileView } from '../../contracts/profile.js';
-import type { Share, SignalRecord } from '../../contracts/signal-reception.js';
+import type { Share, SignalRecord } from '../../contracts/reception/signals.js';
 import { captureCollaborationSignals } from '../../repositories/reception/signal-inbox.js';
 
 interface Dependencies {

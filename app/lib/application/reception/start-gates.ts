@@ -1,4 +1,4 @@
-import { enableReceiving } from '../../clients/device-state.js';
+import { enableReceiving } from '../../clients/account/device-state.js';
 import type { Capabilities, ServiceCall } from '../../contracts/account.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';

@@ -1,5 +1,5 @@
 import { codeOf, systemCode } from '../../contracts/failure.js';
-import { captureCode } from '../../domain/events/journal/capture-errors.js';
+import { captureCode } from '../../domain/events/capture-errors.js';
 
 /** What the log learns of a failed capture: codes only, never the text of a failure. */
 export interface CaptureReport {

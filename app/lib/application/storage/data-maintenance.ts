@@ -1,7 +1,7 @@
 import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import type { DomainContext } from '../../contracts/domain-context.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
-import { captureCode } from '../../domain/events/journal/capture-errors.js';
+import { captureCode } from '../../domain/events/capture-errors.js';
 import type { OpenClawStatus } from '../../repositories/agents-sqlite.js';
 import { createCaptureReports, type CaptureReport } from './capture-reports.js';
 

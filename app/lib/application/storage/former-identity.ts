@@ -1,7 +1,7 @@
 import type { DomainContext } from '../../contracts/domain-context.js';
 import { historyPartition } from '../../domain/account/account-scope.js';
-import { createPace } from '../../host/journal/pace.js';
-import { formerDevices, moveRecords } from '../../repositories/former-devices.js';
+import { createPace } from '../../host/pace.js';
+import { formerDevices, moveRecords } from '../../repositories/storage/former-devices.js';
 
 export interface FormerIdentityDeps {
   ingest: (context: DomainContext) => Promise<unknown>;

@@ -1,11 +1,14 @@
-import type { Artifact, DeliveryTarget, EventBody, EventItem } from '../../data-contracts/index.js';
+import type { Artifact, DeliveryTarget, EventBody, EventItem, WorkContext } from '../../data-contracts/index.js';
 import type { GeneratedCopy } from './relationship-views.js';
 
 /* What the window reads of events. Unlike everywhere else, times are Unix seconds here. */
 
 export type ShownItem = EventItem & GeneratedCopy;
 
-export type ShownTarget = Omit<DeliveryTarget, 'relationship' | 'observed_at'>;
+export interface ShownTarget extends Omit<DeliveryTarget, 'relationship' | 'observed_at'> {
+  /** Of a conversation that is not OpenClaw's. */
+  runtime?: WorkContext['runtime'];
+}
 
 interface ShownEvent extends GeneratedCopy {
   id: string;

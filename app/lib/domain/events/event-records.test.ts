@@ -10,7 +10,7 @@ import {
   workspaceComment,
 } from '../../../../test/support/signals.js';
 import { agentTarget, eventRecord } from '../../../../test/support/store/records.js';
-import type { SignalRecord } from '../../contracts/signal-reception.js';
+import type { SignalRecord } from '../../contracts/reception/signals.js';
 import { publicEvent, publicSignalEvent } from './event-records.js';
 
 test('a stored event counts seconds, and keeps its conversation to itself', () => {
@@ -21,7 +21,7 @@ test('a stored event counts seconds, and keeps its conversation to itself', () =
   expect(event.targets).toEqual([
     expect.not.objectContaining({ relationship: expect.anything(), observed_at: expect.anything() }),
   ]);
-  expect(event.targets[0]).toMatchObject({ updated_at: 1.5, received_at: null });
+  expect(event.targets[0]).toMatchObject({ updated_at: 1.5, received_at: null, runtime: 'codex' });
 });
 
 const comment = JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', body: 'From the message' });

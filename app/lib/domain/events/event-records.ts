@@ -1,5 +1,5 @@
 import type { SavedSignal, StoredEvent } from '../../contracts/artifacts/event-views.js';
-import type { SignalRecord } from '../../contracts/signal-reception.js';
+import type { SignalRecord } from '../../contracts/reception/signals.js';
 import { eventBody, type DeliveryTarget, type EventBody, type TargetStatus } from '../../data-contracts/index.js';
 import { safeURL } from '../artifacts/artifact-identity.js';
 import { browserMarkTitle } from './event-labels.js';
@@ -11,9 +11,10 @@ export function publicEvent(event: EventBody): StoredEvent {
   const { observed_at: _observed, targets, ...body } = eventBody(event);
   return domainEventPresentation({
     ...inSeconds(body),
-    targets: targets.map(({ relationship: _relationship, observed_at: _seen, ...target }: DeliveryTarget) =>
-      inSeconds(target),
-    ),
+    targets: targets.map(({ relationship, observed_at: _seen, ...target }: DeliveryTarget) => ({
+      ...inSeconds(target),
+      runtime: relationship?.work_context?.runtime,
+    })),
     time_unit: 'unix_s' as const,
   });
 }

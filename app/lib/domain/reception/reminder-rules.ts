@@ -7,7 +7,7 @@ import type {
   ReminderProvider,
   ReminderSettings,
   ReminderTarget,
-} from '../../contracts/reminders.js';
+} from '../../contracts/reception/reminders.js';
 
 export const idForm = /^[0-9a-f]{64}$/;
 export const appForm = /^cli_[a-zA-Z0-9_-]{4,120}$/;

@@ -1,5 +1,5 @@
 import { Failure } from '../../contracts/failure.js';
-import { notificationPlatforms, type SignalRecord } from '../../contracts/signal-reception.js';
+import { notificationPlatforms, type SignalRecord } from '../../contracts/reception/signals.js';
 import { verifyArtifactIdentity } from '../artifacts/artifact-identity.js';
 import { workspaceFeedbackProviders } from '../product.js';
 

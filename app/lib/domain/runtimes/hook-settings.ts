@@ -1,5 +1,5 @@
 import { Failure } from '../../contracts/failure.js';
-import { scriptModeVariable } from '../../contracts/runtime-driver.js';
+import { scriptModeVariable } from '../../contracts/runtimes/runtime-driver.js';
 
 /** A settings file of somebody else. Every member may be anything. */
 export type NativeSettings = Record<string, unknown>;

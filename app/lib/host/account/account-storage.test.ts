@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import { accountFolder } from '../../domain/account/account-scope.js';
-import { sourceStateFile } from '../source-state.js';
+import { sourceStateFile } from '../sources/source-state.js';
 import { migrateAccountStorage } from './account-storage.js';
 
 const profile: ProfileView = {

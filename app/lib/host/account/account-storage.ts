@@ -3,7 +3,7 @@ import { Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import { accountFolder } from '../../domain/account/account-scope.js';
 import { unlessMissing } from '../files.js';
-import { sourceStateFile } from '../source-state.js';
+import { sourceStateFile } from '../sources/source-state.js';
 
 /**
  * Moves what a profile from before account ids has stored to the names that carry the id.

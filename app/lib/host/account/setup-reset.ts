@@ -5,7 +5,7 @@ import type { ProfileView } from '../../contracts/profile.js';
 import { accountFolder, accountStatePath } from '../../domain/account/account-scope.js';
 import { freshConnection } from '../../domain/account/setup-reset-view.js';
 import { atomicJSON, readIfPresent, unlessMissing } from '../files.js';
-import { sourceStateFile } from '../source-state.js';
+import { sourceStateFile } from '../sources/source-state.js';
 
 export interface SetupResetDeps {
   root: () => string;

@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { ReplyManifest, ReplyReceipt } from '../../contracts/bridge.js';
 import { artifactIdentity } from '../../domain/artifacts/artifact-identity.js';
-import { manifestsFolder, receiptsFolder } from '../journal/journal-files.js';
+import { manifestsFolder, receiptsFolder } from '../events/journal-files.js';
 import { replyReceipt, type ReplyInput, type VerifyReply } from './reply-receipts.js';
 
 const batch_id = 'b'.repeat(64);

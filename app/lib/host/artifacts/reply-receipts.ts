@@ -5,7 +5,7 @@ import type { WorkContext } from '../../data-contracts/index.js';
 import { isReplyId, isReplyKind } from '../../domain/artifacts/reply-rules.js';
 import { sameRuntimeConversation } from '../../domain/artifacts/runtime-conversation.js';
 import { atomicJSON } from '../files.js';
-import { manifestsFolder, readReplyFile, receiptsFolder } from '../journal/journal-files.js';
+import { manifestsFolder, readReplyFile, receiptsFolder } from '../events/journal-files.js';
 
 /** From an agent: only its conversation was checked. */
 export interface ReplyInput {

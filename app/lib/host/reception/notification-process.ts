@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import type { PlatformApp } from '../../contracts/profile.js';
-import type { LegacyReminderInput } from '../../contracts/reminders.js';
+import type { LegacyReminderInput } from '../../contracts/reception/reminders.js';
 import { redact } from '../../domain/redact.js';
 
 export type ReminderCommand = 'verify' | 'lookup' | 'groups' | 'test' | 'resolve' | 'pump';

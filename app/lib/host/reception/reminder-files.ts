@@ -1,11 +1,16 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
-import type { ReminderCredential, ReminderPolicy, ReminderProfile, ReminderTarget } from '../../contracts/reminders.js';
+import type {
+  ReminderCredential,
+  ReminderPolicy,
+  ReminderProfile,
+  ReminderTarget,
+} from '../../contracts/reception/reminders.js';
 import { checkedPolicy, emptyPolicy, ownApp, providerOf } from '../../domain/reception/reminder-rules.js';
 import { atomicJSON, unlessMissing } from '../files.js';
-import { readNotice, readPrivateJSON, type Notice } from '../journal/notices.js';
-import { createPace } from '../journal/pace.js';
+import { readNotice, readPrivateJSON, type Notice } from './notices.js';
+import { createPace } from '../pace.js';
 
 interface Dependencies {
   encrypt(text: string): Promise<Uint8Array>;

@@ -1,6 +1,6 @@
 import { WebSocket, type ClientOptions } from 'ws';
 import { Failure } from '../../contracts/failure.js';
-import { signalSources, type ReceptionJob } from '../../contracts/signal-reception.js';
+import { signalSources, type ReceptionJob } from '../../contracts/reception/signals.js';
 import { systemTimers, type Now, type TimerHandle, type Timers } from '../../contracts/time.js';
 
 interface Dependencies extends ReceptionJob {

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { readPrivate, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import type { RuntimeManifest } from '../../contracts/profile.js';
-import { scriptModeVariable } from '../../contracts/runtime-driver.js';
+import { scriptModeVariable } from '../../contracts/runtimes/runtime-driver.js';
 import type { RuntimeConnectionConfig } from '../../contracts/runtimes/installation.js';
 import { commandLine, withHooks, type NativeSettings } from '../../domain/runtimes/hook-settings.js';
 import { supportsVersion } from '../../domain/version.js';

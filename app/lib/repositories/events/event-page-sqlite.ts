@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { Stored } from '../../data-contracts/index.js';
 import { compareIds } from '../../domain/events/id-order.js';
-import { createPace } from '../../host/journal/pace.js';
+import { createPace } from '../../host/pace.js';
 import { registerSearch } from '../queries.js';
 import { domainDB, get, meta, readSnapshot, statement } from '../storage/index.js';
 

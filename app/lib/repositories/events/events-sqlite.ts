@@ -15,7 +15,7 @@ import {
   type Scope,
   type Stored,
 } from '../../data-contracts/index.js';
-import { checkpoints, storeCheckpoint } from '../checkpoints-sqlite.js';
+import { checkpoints, storeCheckpoint } from './checkpoints-sqlite.js';
 import {
   addReceipt,
   attemptsOf,
@@ -59,7 +59,7 @@ type EventInput = EventBody & Partial<Envelope>;
 /** True: the current record or the history changed. */
 export type SaveEvent = (input: EventInput, provenance?: Provenance) => boolean;
 
-export type { Checkpoint, CheckpointCounts } from '../checkpoints-sqlite.js';
+export type { Checkpoint, CheckpointCounts } from './checkpoints-sqlite.js';
 
 export type EventsRepository = typeof eventsRepository;
 

@@ -4,7 +4,7 @@ import {
   notificationPlatforms,
   type NotificationPlatform,
   type SystemNotificationRecord,
-} from '../../contracts/signal-reception.js';
+} from '../../contracts/reception/signals.js';
 import { statement } from '../storage/index.js';
 import { insertSignal, withInbox, writeInbox } from './signal-file.js';
 

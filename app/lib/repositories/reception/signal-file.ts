@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { Database } from 'better-sqlite3';
-import type { SignalRecord } from '../../contracts/signal-reception.js';
+import type { SignalRecord } from '../../contracts/reception/signals.js';
 import { openDomainFile, statement, transaction } from '../storage/index.js';
 
 /** The consumer that hands feedback on a bound artifact to the conversation which made it. */

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import { Failure } from '../../contracts/failure.js';
-import type { SignalRecord } from '../../contracts/signal-reception.js';
+import type { SignalRecord } from '../../contracts/reception/signals.js';
 import {
   attachmentID,
   checkCollaborationSignals,

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import type { SignalRecord } from '../../contracts/signal-reception.js';
+import type { SignalRecord } from '../../contracts/reception/signals.js';
 import { compareIds } from '../../domain/events/id-order.js';
 import { statement } from '../storage/index.js';
 import { isVisible, readInbox } from './signal-file.js';

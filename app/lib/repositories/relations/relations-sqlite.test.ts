@@ -16,7 +16,7 @@ import type { RelationshipSnapshot } from '../../contracts/artifacts/relationshi
 import type { DeliveryTarget, TimelineFields } from '../../data-contracts/index.js';
 import { compareIds } from '../../domain/events/id-order.js';
 import { hash } from '../../domain/facts.js';
-import { createPace } from '../../host/journal/pace.js';
+import { createPace } from '../../host/pace.js';
 import { agentsRepository } from '../agents-sqlite.js';
 import { addCurrentStatuses } from '../events/delivery-details.js';
 import { eventsRepository } from '../events/events-sqlite.js';

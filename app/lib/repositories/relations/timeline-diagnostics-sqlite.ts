@@ -4,7 +4,7 @@ import type { TimelineObservation } from '../../contracts/artifacts/relationship
 import { Failure } from '../../contracts/failure.js';
 import type { DeliveryTarget, Stored } from '../../data-contracts/index.js';
 import type { TimelineSnapshot } from '../../domain/artifacts/timeline-export.js';
-import { createPace, type Pace } from '../../host/journal/pace.js';
+import { createPace, type Pace } from '../../host/pace.js';
 import { attemptsOf, inHistoryOrder, processHistoryRows, type ProcessRow } from '../events/event-history-sqlite.js';
 import { parsed, relationshipsOf } from '../queries.js';
 import { domainDB, get, meta, readSnapshot, statement, withDomainStorage } from '../storage/index.js';

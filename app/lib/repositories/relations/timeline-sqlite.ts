@@ -1,6 +1,6 @@
 import type { TimelineEntry } from '../../contracts/artifacts/relationship-views.js';
 import type { Stored } from '../../data-contracts/index.js';
-import type { Pace } from '../../host/journal/pace.js';
+import type { Pace } from '../../host/pace.js';
 import { addRecordedDetails } from '../events/delivery-details.js';
 import { parsed } from '../queries.js';
 import { domainDB, readSnapshot, statement } from '../storage/index.js';

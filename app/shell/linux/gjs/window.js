@@ -166,7 +166,10 @@ export function openWindow({ id, options, shown, minimized, settings, pages, tra
     `);
   };
   const painting = look.connect('notify::gtk-application-prefer-dark-theme', paint);
-  widget.connect('destroy', () => look.disconnect(painting));
+  widget.connect('destroy', () => {
+    look.disconnect(painting);
+    Gtk.StyleContext.remove_provider_for_screen(widget.get_screen(), style);
+  });
   paint();
 
   const commands = {

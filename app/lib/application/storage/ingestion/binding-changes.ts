@@ -1,7 +1,7 @@
 import type { ArtifactBinding } from '../../../contracts/artifacts/artifact-bindings.js';
 import { digest } from '../../../domain/facts.js';
-import { fileStamp } from '../../../host/journal/folders.js';
-import type { Pace } from '../../../host/journal/pace.js';
+import { fileStamp } from '../../../host/events/journal-folders.js';
+import type { Pace } from '../../../host/pace.js';
 import type { ArtifactRouting } from '../../../repositories/artifacts/artifact-routing.js';
 
 export type BindingsStore = Pick<ArtifactRouting, 'list' | 'deletions'>;

@@ -1,4 +1,4 @@
-import type { Checkpoint, CheckpointCounts } from '../../../repositories/checkpoints-sqlite.js';
+import type { Checkpoint, CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
 
 /** How many sources were imported or passed over, and which still wait. The checkpoints themselves stay in the store. */
 export function createCheckpointCounts() {

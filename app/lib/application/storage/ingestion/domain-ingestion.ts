@@ -1,7 +1,7 @@
 import type { DomainContext } from '../../../contracts/domain-context.js';
 import type { Metadata } from '../../../data-contracts/index.js';
-import { createPace } from '../../../host/journal/pace.js';
-import type { CheckpointCounts } from '../../../repositories/checkpoints-sqlite.js';
+import { createPace } from '../../../host/pace.js';
+import type { CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
 import { keepStoresOpen, withDomainStorage } from '../../../repositories/storage/index.js';
 import { createJournalCapture, type IngestionStorage, type JournalOwner } from './journal-capture.js';

@@ -1,6 +1,6 @@
 import { normalizeTarget, type DeliveryTarget, type EventBody } from '../../../data-contracts/index.js';
 import { canonicalText, seconds, str } from '../../../domain/facts.js';
-import { notificationResults, type Notice } from '../../../host/journal/notices.js';
+import { notificationResults, type Notice } from '../../../host/reception/notices.js';
 
 export interface EventSurroundings {
   /** Reads the event's notice; null when it has none. */

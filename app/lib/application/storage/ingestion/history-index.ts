@@ -1,4 +1,4 @@
-import type { FormerBatch } from '../../../repositories/ingestion-reads.js';
+import type { FormerBatch } from '../../../repositories/storage/ingestion-reads.js';
 import type { HistoryRow } from '../../../repositories/events/event-history-sqlite.js';
 
 /** Groups of one name: events by binding, by former batch and so on. Most have one member. */

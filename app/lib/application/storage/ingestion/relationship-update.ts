@@ -2,19 +2,14 @@ import { codeOf } from '../../../contracts/failure.js';
 import type { ObservedEvent } from '../../../contracts/artifacts/relationship-projection.js';
 import type { RelationshipSnapshot } from '../../../contracts/artifacts/relationship-snapshot.js';
 import { eventBody, type EventBody, type Stored } from '../../../data-contracts/index.js';
-import { createFolderWatch } from '../../../host/journal/folders.js';
-import {
-  manifestsFolder,
-  noticesFolder,
-  readWaitReasons,
-  receiptsFolder,
-} from '../../../host/journal/journal-files.js';
-import { noticeKey, readNotificationEvent } from '../../../host/journal/notices.js';
-import type { Pace } from '../../../host/journal/pace.js';
-import { readRelationshipEvidence } from '../../../host/journal/relationship-evidence.js';
+import { createFolderWatch } from '../../../host/events/journal-folders.js';
+import { manifestsFolder, noticesFolder, readWaitReasons, receiptsFolder } from '../../../host/events/journal-files.js';
+import { noticeKey, readNotificationEvent } from '../../../host/reception/notices.js';
+import type { Pace } from '../../../host/pace.js';
+import { readRelationshipEvidence } from '../../../host/events/relationship-evidence.js';
 import type { AgentsRepository } from '../../../repositories/agents-sqlite.js';
 import type { EventsRepository, SaveEvent } from '../../../repositories/events/events-sqlite.js';
-import { eventNumbers, eventsNumbered, formerBatchPortion } from '../../../repositories/ingestion-reads.js';
+import { eventNumbers, eventsNumbered, formerBatchPortion } from '../../../repositories/storage/ingestion-reads.js';
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
 import { createBindingChanges, type BindingsStore } from './binding-changes.js';
 import { enrichEvent } from './enrichment.js';

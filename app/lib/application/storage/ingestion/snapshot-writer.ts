@@ -1,7 +1,7 @@
 import type { ProjectionInput, ProjectRelationships } from '../../../contracts/artifacts/relationship-projection.js';
 import type { RelationshipSnapshot } from '../../../contracts/artifacts/relationship-snapshot.js';
 import { canonicalText } from '../../../domain/facts.js';
-import { relationsState } from '../../../repositories/ingestion-reads.js';
+import { relationsState } from '../../../repositories/storage/ingestion-reads.js';
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
 import type { HistoryIndex } from './history-index.js';
 

@@ -1,4 +1,4 @@
-import type { Pace } from '../../../host/journal/pace.js';
+import type { Pace } from '../../../host/pace.js';
 
 const runLength = 4096;
 

@@ -2,7 +2,7 @@ import { digest } from '../../../../integrations/local-runtime-origin/binding.js
 import { changeExecution, executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
 import { rm } from 'node:fs/promises';
 import { Failure } from '../../../contracts/failure.js';
-import type { DriverAnswer, DriverInput } from '../../../contracts/runtime-driver.js';
+import type { DriverAnswer, DriverInput } from '../../../contracts/runtimes/runtime-driver.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
 import type { Now } from '../../../contracts/time.js';
 import type { WorkContext } from '../../../data-contracts/index.js';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { readPrivate, writePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
 import { systemCode } from '../../../contracts/failure.js';
-import type { DriverAnswer } from '../../../contracts/runtime-driver.js';
+import type { DriverAnswer } from '../../../contracts/runtimes/runtime-driver.js';
 import type { ExecutionRecord, NativeContext } from '../../../contracts/runtimes/installation.js';
 import { unlessMissing } from '../../files.js';
 

@@ -1,0 +1,106 @@
+import { lstatSync, opendirSync, statSync, type Stats } from 'node:fs';
+import type { Pace } from '../pace.js';
+
+const journalName = /^[a-f0-9-]+\.json$/;
+
+/** A change within this time may not show in a folder's time stamp. */
+const stampPrecision = 2000;
+
+/** So many files are looked at in every pass: whoever writes into a file leaves its folder's time stamp alone. */
+const share = 500;
+
+/** Among more files than this, replaced ones are looked for at most once in this time. New ones are found at once. */
+const many = 20_000;
+const searchInterval = 60_000;
+
+export type FolderWatch = ReturnType<typeof createFolderWatch>;
+
+/** Follows the journal files of a folder. Their names come without the ending. */
+export function createFolderWatch(folder: string) {
+  /** By file: a digest of how it stood. */
+  const seen = new Map<string, number>();
+  let turn = seen.keys();
+  let listedAs: string | null = null;
+  let mayBeReplaced = false;
+  let searchedAt = -Infinity;
+
+  async function list(pace: Pace): Promise<string[]> {
+    const names: string[] = [];
+    const entries = opendirSync(folder, { bufferSize: 256 });
+    try {
+      for (let entry = entries.readSync(); entry; entry = entries.readSync()) {
+        if (journalName.test(entry.name)) names.push(entry.name);
+        if (pace.due) await pace.rest();
+      }
+    } finally {
+      entries.closeSync();
+    }
+    return names;
+  }
+
+  function* ofChangedFolder(names: readonly string[], search: boolean) {
+    let left = seen.size;
+    for (const name of names) {
+      const known = seen.has(name);
+      if (known) left--;
+      if (search || !known) yield name;
+    }
+    if (left === 0) return;
+    const present = new Set(names);
+    for (const name of seen.keys()) if (!present.has(name)) yield name;
+  }
+
+  function* nextShare() {
+    for (let count = Math.min(share, seen.size); count > 0; count--) {
+      let next = turn.next();
+      if (next.done) next = (turn = seen.keys()).next();
+      if (!next.done) yield next.value;
+    }
+  }
+
+  return {
+    folder,
+    has: (name: string) => seen.has(`${name}.json`),
+    /** Tells at once of each file that is new, other or gone since it was last looked at. */
+    async look(pace: Pace, tell: (name: string, info: Stats | undefined) => void): Promise<void> {
+      const now = Date.now();
+      const info = statSync(folder, { throwIfNoEntry: false });
+      const stamp = info ? `${info.ino}:${info.mtimeMs}` : '';
+      const changed = stamp !== listedAs;
+      const search = (changed || mayBeReplaced) && (seen.size <= many || now - searchedAt >= searchInterval);
+      const names = changed
+        ? ofChangedFolder(info ? await list(pace) : [], search)
+        : search
+          ? [...seen.keys()]
+          : nextShare();
+      for (const name of names) {
+        const file = lstatSync(`${folder}/${name}`, { throwIfNoEntry: false });
+        const state = file && digestOf(file);
+        if (seen.get(name) !== state) {
+          if (state === undefined) seen.delete(name);
+          else seen.set(name, state);
+          tell(name.slice(0, -'.json'.length), file);
+        }
+        if (pace.due) await pace.rest();
+      }
+      if (changed) listedAs = info && info.mtimeMs < now - stampPrecision ? stamp : null;
+      mayBeReplaced = (changed || mayBeReplaced) && !search;
+      if (search) searchedAt = now;
+    },
+  };
+}
+
+function digestOf({ ino, size, ctimeMs, mtimeMs }: Stats): number {
+  let digest = 0;
+  for (const fact of [ino, size, ctimeMs * 1000, mtimeMs * 1000])
+    digest = Math.imul(digest ^ fact, 0x9e3779b1) ^ (digest >>> 15);
+  return digest;
+}
+
+/** Moves whenever one of these files does. Null: too fresh to tell, or none of them is there. */
+export function fileStamp(...files: string[]): string | null {
+  const stats = files.map((file) => lstatSync(file, { throwIfNoEntry: false }));
+  const latest = Math.max(...stats.map((info) => info?.mtimeMs ?? 0));
+  if (latest === 0 || latest > Date.now() - stampPrecision) return null;
+  return stats.map((info) => (info ? `${info.ino}:${info.size}:${info.ctimeMs}:${info.mtimeMs}` : '')).join();
+}

@@ -1,0 +1,55 @@
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import { Failure } from '../../contracts/failure.js';
+import type { ProfileView } from '../../contracts/profile.js';
+import { atomicJSON, readIfPresent } from '../files.js';
+import { openJSON, sealJSON, type SecureEnvelope, type SecureStorage } from '../secure-storage.js';
+
+export type SourceProvider = 'feishu' | 'lark' | 'gitlab';
+export type SourceKind = 'local' | 'reference';
+type SourceOwner = Pick<ProfileView, 'baseURL' | 'spaceId' | 'accountId' | 'deviceId' | 'feishu' | 'lark'>;
+
+/** Where a collector keeps its state for one account, device and, for references, platform application. */
+export function sourceStateFile(
+  root: string,
+  owner: SourceOwner,
+  kind: SourceKind = 'local',
+  provider: SourceProvider = 'feishu',
+): string {
+  const app = provider === 'gitlab' ? '' : (owner[provider]?.appId ?? '');
+  const binding = [
+    owner.baseURL,
+    owner.spaceId,
+    owner.deviceId,
+    ...(kind === 'reference' ? [app] : []),
+    ...(owner.accountId ? [owner.accountId] : []),
+  ];
+  const hash = createHash('sha256').update(binding.join('\0')).digest('hex');
+  return join(root, `${provider}-${kind}-${hash}.json`);
+}
+
+interface Dependencies {
+  file: (owner: ProfileView) => string;
+  secureStorage: SecureStorage;
+  /** Fails while nothing can be sealed. */
+  available: () => Promise<void>;
+  /** The code for a file of another version. */
+  invalidVersion: string;
+}
+
+/** The sealed state of a collector, one file an owner. */
+export function createSourceState({ file, secureStorage, available, invalidVersion }: Dependencies) {
+  return {
+    async load(owner: ProfileView): Promise<any> {
+      const text = await readIfPresent(file(owner));
+      if (text === null) return null;
+      const envelope = JSON.parse(text) as SecureEnvelope | null;
+      if (envelope?.version !== 1) throw new Failure(invalidVersion);
+      return (await openJSON(secureStorage, envelope)).value;
+    },
+    async save(owner: ProfileView, value: unknown): Promise<void> {
+      await available();
+      await atomicJSON(file(owner), await sealJSON(secureStorage, 1, value), { durable: true });
+    },
+  };
+}
