@@ -26,7 +26,9 @@ async function startApplication() {
   const { version, tavirnDistribution } = readApplicationMetadata(applicationFolder);
   const packaged = tavirnDistribution !== undefined;
   const resourcesFolder = packaged ? join(applicationFolder, 'resources') : applicationFolder;
-  const { APPIMAGE: image } = process.env;
+  // A terminal that comes as an AppImage hands its own down to whatever it starts.
+  const { APPIMAGE, APPDIR } = process.env;
+  const image = APPDIR && program.startsWith(`${APPDIR}/`) ? APPIMAGE : undefined;
 
   const shell = createLinuxShell({
     place: {

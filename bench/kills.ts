@@ -1,7 +1,8 @@
-import { run as runProgram } from '../scripts/run.mjs';
+import { spawnSync } from 'node:child_process';
 
-/** `npm run bench -- kills [200]`: ends processes at random moments of deliveries, as the test of the same name does. */
+/** `npm run bench -- kills [200]`: runs the test of deliveries with that many kills. */
 export async function run([kills = '200']: string[]): Promise<boolean> {
   const args = ['node_modules/vitest/vitest.mjs', 'run', '--project', 'whole', 'test/whole/deliveries.test.ts'];
-  return (await runProgram(process.execPath, args, { env: { ...process.env, TAVIRN_KILLS: kills } })) === 0;
+  const env = { ...process.env, TAVIRN_KILLS: kills };
+  return spawnSync(process.execPath, args, { env, stdio: 'inherit' }).status === 0;
 }

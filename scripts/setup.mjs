@@ -7,6 +7,8 @@ import { systemPackages } from './debian-packages.mjs';
 import { run, runQuietly, Sorry } from './run.mjs';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+/** While `npm start` runs a service, this says where. */
+export const runningNote = join(root, '.local/running.json');
 
 /** @param {(keyof typeof systemPackages)[]} groups the system packages that the command uses */
 export async function setUp(groups) {

@@ -6,10 +6,9 @@ import { delimiter, join } from 'node:path';
 import { build } from './build.mjs';
 import { hasDesktop, startDesktop } from './desktop.mjs';
 import { end, main, Sorry, startBeside } from './run.mjs';
-import { root, setUp } from './setup.mjs';
+import { root, runningNote, setUp } from './setup.mjs';
 
 const local = join(root, '.local');
-const note = join(local, 'running.json');
 /** The home of the agents that come with the service. Those who really work here are never touched. */
 const agents = join(local, 'agents');
 
@@ -84,11 +83,11 @@ async function startService(data) {
     child.on('exit', () => fail(new Sorry('The local service could not start.')));
     child.stdout.setEncoding('utf8').on('data', (line) => done(JSON.parse(line).address));
   });
-  writeFileSync(note, JSON.stringify({ address, data }));
+  writeFileSync(runningNote, JSON.stringify({ address, data }));
   return {
     address,
     async stop() {
-      rmSync(note, { force: true });
+      rmSync(runningNote, { force: true });
       await end(child);
     },
   };
@@ -103,10 +102,10 @@ async function serviceOfAnotherStart(data) {
   const stdio = ['ignore', 'ignore', 'ignore', folder];
   for (const end = Date.now() + 60_000; Date.now() < end; await new Promise((next) => setTimeout(next, 100))) {
     if (spawnSync('flock', ['--nonblock', '3'], { stdio }).status !== 1) {
-      rmSync(note, { force: true });
+      rmSync(runningNote, { force: true });
       return undefined;
     }
-    const other = existsSync(note) ? JSON.parse(readFileSync(note, 'utf8')) : undefined;
+    const other = existsSync(runningNote) ? JSON.parse(readFileSync(runningNote, 'utf8')) : undefined;
     // Its application has to come first: this one then only brings it to the front.
     if (other && (other.data !== data || existsSync(join(data, 'instance.sock')))) return other;
   }

@@ -59,7 +59,7 @@ export function createConnections({ data }: Store) {
     checkDevice(platform, call);
     const id = randomBytes(16).toString('hex');
     attempts.set(id, { platform, account: call.account, status: 'pending' });
-    return { id, url: `${call.origin}/api/v1/connections/begin?id=${id}` };
+    return { id, url: `${call.origin}/api/v1/connections/${platform}/begin?id=${id}` };
   }
 
   function operation({ account, data: { id, cancel } }: Call) {

@@ -10,7 +10,9 @@ export type Fault =
   /** The call takes effect, and the connection breaks before the answer. */
   | { drop: true }
   /** The call never takes effect. */
-  | { status: number; body: string };
+  | { status: number; body: string }
+  /** It doesn't either, and gets the answer of the last such call again. */
+  | { repeat: true };
 
 interface Planned {
   path: string;

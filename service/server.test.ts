@@ -112,8 +112,9 @@ describe('sign-in', () => {
 
   test('at the device limit only a computer that proves its route may sign in again', async () => {
     const computer = createDevice();
-    await computer.bind(await signIn());
     service.control.changeAccount({ deviceLimit: 1 });
+    await signIn();
+    await computer.bind(await signIn());
     expect(await signIn()).toBe('device_limit_exceeded');
     expect(await signIn(computer.resume)).toMatch(/^tvn_.{32,}/);
     const foreign = createDevice(computer.device);

@@ -36,6 +36,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const { data } = store;
   const faults = createFaults();
   const seen: Seen[] = [];
+  const latest = new Map<string, Answer>();
   const signIn = createSignIn(store);
   const connections = createConnections(store);
   const push = createPush();
@@ -62,7 +63,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     if (url.pathname === '/connect') return signIn.page(request, url.searchParams);
 
     const call = `${request.method} ${url.pathname}`;
-    if (call === 'GET /api/v1/connections/begin') {
+    if (/^GET \/api\/v1\/connections\/\w+\/begin$/.test(call)) {
       const page = connections.page(url.searchParams);
       await store.save();
       return page;
@@ -72,10 +73,13 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     note(call, request, input);
     const fault = faults.take(call);
     if (fault && 'status' in fault) return { ...json(fault.status, null), body: fault.body };
+    const earlier = fault && 'repeat' in fault ? latest.get(call) : undefined;
+    if (earlier) return earlier;
     const result = await perform(call, request, url, input).then((value) => json(200, value), refusal);
     if (input) await store.save();
     await faults.whileHeld(call);
-    return fault ? 'drop' : result;
+    latest.set(call, result);
+    return fault && 'drop' in fault ? 'drop' : result;
   }
 
   async function command(name: string, input: any): Promise<Answer> {

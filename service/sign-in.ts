@@ -122,9 +122,9 @@ export interface OpenCall {
   origin: string;
 }
 
-/** A key that hasn't bound a device yet stands for a computer of its own. */
+/** A key that hasn't bound a device yet takes no place. */
 const computers = (keys: Key[], account: Account) => [
-  ...new Set(keys.filter((key) => key.account === account.user.id).map((key) => key.device ?? key.credential)),
+  ...new Set(keys.flatMap((key) => (key.account === account.user.id && key.device ? [key.device] : []))),
 ];
 
 export const hashKey = (key: string) => sha256(key, 'hex');

@@ -18,5 +18,5 @@ provideStore(
 app.config.globalProperties.$l = localize;
 app.config.globalProperties.$f = fillTranslated;
 // It comes from the disk in a moment, and without it every text would be set twice.
-await document.fonts.load('14px "Inter Variable"').catch(() => {});
-app.mount('#app');
+const mount = () => void app.mount('#app');
+document.fonts.load('14px "Inter Variable"').then(mount, mount);

@@ -1,29 +1,22 @@
 import type { AppChange } from '../lib/contracts/app-change.js';
-import type { Capabilities } from '../lib/contracts/account.js';
+import type { AccountOverview, Capabilities } from '../lib/contracts/account.js';
+import type { RelationshipAnswers, RelationshipRequest } from '../lib/contracts/artifacts/relationship-requests.js';
 import type { DesktopStatus } from '../lib/contracts/desktop-status.js';
-import type {
-  AskRelationships,
-  RelationshipAnswer,
-  RelationshipRequest,
-} from '../lib/contracts/artifacts/relationship-requests.js';
-import type {
-  ExecuteIntegration,
-  IntegrationAnswers,
-  IntegrationInput,
-} from '../lib/contracts/openclaw/integration.js';
+import type { LogExport, LogPage, LogQuery } from '../lib/contracts/desktop/diagnostics.js';
+import type { UpdateState } from '../lib/contracts/desktop/updates.js';
+import type { ExecuteIntegration, IntegrationAnswers, IntegrationInput } from '../lib/contracts/openclaw/integration.js';
 import type { RulesPolicy, RulesQuery } from '../lib/contracts/openclaw/rules.js';
 import type { Preferences, PreferencesPatch } from '../lib/contracts/preferences.js';
-import type { LegacyReminderInput, ReminderAnswer, ReminderInput } from '../lib/contracts/reception/reminders.js';
+import type { DeliveryMode, StartAnswer } from '../lib/contracts/reception/receiving.js';
+import type { LegacyReminderInput, ReminderAnswers, ReminderInput } from '../lib/contracts/reception/reminders.js';
 import type { DeviceNotificationsAnswer, DeviceNotificationsInput } from '../lib/contracts/reception/signals.js';
-import type { UpdateState } from '../lib/contracts/desktop/updates.js';
+import type { AskByAction, AskService } from '../lib/contracts/service-answers.js';
 
 type Input = Record<string, unknown>;
+/** For services that aren't written yet. */
 type Answer = Record<string, any>;
 
-/**
- * The one table of what the window may ask. The bridge script, the main half and the window's client derive from it.
- * Requests whose service isn't written yet answer `Answer`; give them their own type with the service.
- */
+/** The one table of what the window may ask. The bridge script, the main half and the window's client derive from it. */
 export interface Requests {
   status(): DesktopStatus;
   startupStatus(): StartupStage;
@@ -37,15 +30,15 @@ export interface Requests {
   feishu(input: LegacyReminderInput): unknown;
   feishuSetup(input: Input): Answer;
   larkSetup(input: Input): Answer;
-  notifications(input: ReminderInput): ReminderAnswer;
+  notifications(input: ReminderInput): ReminderAnswers[ReminderInput['action']];
   deviceNotifications(input: DeviceNotificationsInput): DeviceNotificationsAnswer;
-  relationships(input: RelationshipRequest): RelationshipAnswer;
+  relationships(input: RelationshipRequest): RelationshipAnswers[RelationshipRequest['action']];
   browserReviews(input: Input): Answer;
   agentIntegration(input: IntegrationInput): IntegrationAnswers[IntegrationInput['action']];
   agentRules(input?: RulesQuery): RulesPolicy;
-  deliveryMigration(): Answer;
+  deliveryMigration(): DeliveryMode;
   copy(text: string): { ok: true };
-  account(): Answer;
+  account(): AccountOverview;
   accountAvatar(): string;
   storage(): { path: string; bytes: number; logBytes: number; formatVersion: 2 };
   clearEventHistory(input: { confirm: boolean; authorization_revision: number }): { ok: true };
@@ -54,29 +47,21 @@ export interface Requests {
   disconnect(): DesktopStatus;
   clearCredentials(input: { confirm: boolean; authorization_revision?: number }): DesktopStatus;
   official(input?: { action?: 'restart' }): { pending: true };
-  api(endpoint: string, data?: unknown): any;
+  api(endpoint: string, data?: unknown): unknown;
   detectAgent(path?: string | null): { path: string; version: string };
   chooseAgent(): { path: string; version: string } | null;
-  start(manual?: boolean): Answer;
+  start(manual?: boolean): StartAnswer;
   stop(remember?: boolean): void;
-  reconnectReceiver(): Answer;
+  reconnectReceiver(): StartAnswer;
   register(input: Input): { ok: true };
-  logs(query?: Input): LogPageAnswer;
-  exportLogs(input: { scope: 'all' | 'page'; pageToken?: string }): Answer;
+  logs(query?: LogQuery): LogPage;
+  exportLogs(input: { scope: 'all' | 'page'; pageToken?: string }): LogExport;
   openURL(address: string): void;
-  resolve(task: string, action: 'ack' | 'fail'): Answer;
+  resolve(task: string, action: 'ack' | 'fail'): { ok: true };
 }
 
 /** With "records": how many percent of the stored records have been verified. */
 export type StartupStage = 'ready' | 'keychain' | 'login' | 'service' | 'local' | `records:${number}`;
-
-export interface LogPageAnswer {
-  items: Record<string, unknown>[];
-  total: number;
-  pageBytes: number;
-  bytes: number;
-  pageToken: string;
-}
 
 export type RequestName = keyof Requests;
 export type RequestArguments<Name extends RequestName> = Parameters<Requests[Name]>;
@@ -138,14 +123,18 @@ export const pushChannels = {
 
 type Unsubscribe = () => void;
 
+/** Requests whose answer depends on what is asked. */
+interface AskPrecisely {
+  agentIntegration: ExecuteIntegration;
+  api: AskService;
+  notifications: AskByAction<ReminderInput, ReminderAnswers>;
+  relationships: AskByAction<RelationshipRequest, RelationshipAnswers>;
+}
+
 /** `window.tavirn` */
 export type TavirnBridge = {
-  [Name in Exclude<RequestName, 'relationships' | 'agentIntegration'>]: (
-    ...args: RequestArguments<Name>
-  ) => Promise<RequestAnswer<Name>>;
-} & {
-  relationships: AskRelationships;
-  agentIntegration: ExecuteIntegration;
+  [Name in Exclude<RequestName, keyof AskPrecisely>]: (...args: RequestArguments<Name>) => Promise<RequestAnswer<Name>>;
+} & AskPrecisely & {
   onChanged(listener: (change: AppChange) => void): Unsubscribe;
   onReceiverChanged(listener: () => void): Unsubscribe;
   onHistoryChanged(listener: (revision: number, preview: null) => void): Unsubscribe;

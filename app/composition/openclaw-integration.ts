@@ -8,7 +8,7 @@ import type { PluginDiagnosticsSnapshot } from '../lib/contracts/openclaw/plugin
 import type { ProfileView } from '../lib/contracts/profile.js';
 import { accountBinding } from '../lib/domain/account/account-identity.js';
 import { pluginUpdatePlatforms } from '../lib/domain/openclaw/active-platforms.js';
-import type { ConnectionsState } from '../lib/domain/product.js';
+import type { ConnectionsState } from '../lib/contracts/sources/connections-state.js';
 import { checkOpenClawConnection, createOpenClawHost } from '../lib/host/openclaw/openclaw-host.js';
 import { inspectPluginUpdate } from '../lib/host/openclaw/plugin-plan.js';
 import type { Accounts } from './accounts.js';

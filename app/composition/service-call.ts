@@ -14,9 +14,10 @@ export function createServiceCall(
   publish: PublishChange,
 ): ServiceCall {
   return async (endpoint, data, signal) => {
-    if (data === undefined && attachments.matches(endpoint)) return attachments.read(endpoint, signal);
+    // Its answer is the one that the form of the path promises.
+    if (data === undefined && attachments.matches(endpoint)) return attachments.read(endpoint, signal) as Promise<any>;
     if (pulled.test(endpoint) && endpoint !== '/api/v1/github-signals/settings') throw new Failure('invalid_api_path');
-    const answer: unknown = await router.request(endpoint, data, signal);
+    const answer = await router.request(endpoint, data, signal);
     if (endpoint === '/api/v1/connections/github/sync' && data !== undefined) publish('connections.changed', 'github');
     return answer;
   };

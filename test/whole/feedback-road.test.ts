@@ -39,7 +39,7 @@ test.runIf(process.platform === 'linux')(
     control.comment({ url: pull(7), text: 'Please water the roses.', author: 'bob' });
     control.comment({ url: pull(8), text: 'Too many tulips?', author: 'eve' });
 
-    await press('ann/garden #8');
+    await shows('New PR comment\nann/garden #8');
     await press('Event history');
     await shows('ann/garden #7 · bob\nDelivered\nmain');
     await shows('ann/garden #8 · eve\nDelivered\nClaude Code');

@@ -178,9 +178,9 @@ test('at the next start the events stay in their place while the connections arr
   await page.addInitScript(() => {
     const { api } = window.tavirn!;
     const read = new Promise((done) => Object.assign(window, { answer: done }));
-    window.tavirn!.api = async (...asked) => {
-      if (asked[0].startsWith('/api/v1/state')) await read;
-      return api(...asked);
+    window.tavirn!.api = async (path: string, data?: unknown): Promise<any> => {
+      if (path.startsWith('/api/v1/state')) await read;
+      return api(path, data);
     };
   });
   await page.reload();

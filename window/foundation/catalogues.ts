@@ -1,6 +1,6 @@
+import type { ConnectionsState } from '../../app/lib/contracts/sources/connections-state.js';
 import { eventPlatformName } from '../../app/lib/domain/events/event-presentation.js';
 import { appLogo } from '../assets/logo.js';
-import type { Loose } from './state.js';
 
 export interface CatalogEntry {
   readonly id: string;
@@ -116,11 +116,11 @@ export const githubPermissionLabels: ReadonlyMap<string, string> = new Map([
 export const deviceNotificationSources = ['mac-notifications', 'iphone-notifications'] as const;
 
 /** The repositories of a connections snapshot, each with its receiving override and its account. */
-export function githubRepositories(snapshot: Loose | null | undefined): Loose[] {
+export function githubRepositories(snapshot: ConnectionsState | null | undefined) {
   const { repositories = {}, overrides = {}, installations = {} } = snapshot ?? {};
-  return Object.values<Loose>(repositories).map((repository) => ({
+  return Object.values(repositories).map((repository) => ({
     ...repository,
     override: overrides[`id:${repository.id}`] ?? {},
-    account: installations[repository.installation_id]?.account || String(repository.repo ?? '').split('/')[0],
+    account: installations[String(repository.installation_id)]?.account || String(repository.repo ?? '').split('/')[0],
   }));
 }

@@ -1,4 +1,5 @@
-import { isInMaintenance, type DiagnosticsRequest, type Loose, type PageName, type WindowState } from './state.js';
+import type { EventLink } from '../../app/lib/contracts/artifacts/relationship-views.js';
+import { isInMaintenance, type DiagnosticsRequest, type PageName, type WindowState } from './state.js';
 
 /** How one screen leads to another. */
 export function createNavigation(state: WindowState) {
@@ -13,7 +14,7 @@ export function createNavigation(state: WindowState) {
       state.selectedEvent = { id, entryID };
       state.page = 'records';
     },
-    openTimelineEntry(entry: Loose) {
+    openTimelineEntry(entry: EventLink) {
       state.selectedTimelineEntry = entry;
       state.page = 'relationships';
     },

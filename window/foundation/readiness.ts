@@ -1,7 +1,8 @@
+import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import { computed } from 'vue';
 import { officialProtocolReady, sourceReady } from '../../app/lib/domain/product.js';
 import { githubRepositories } from './catalogues.js';
-import { isInMaintenance, type StatusView, type WindowState } from './state.js';
+import { isInMaintenance, type WindowState } from './state.js';
 import { openClawCardState } from './views/openclaw-card.js';
 import { receivingBadge, receivingControl } from './views/receiving.js';
 
@@ -39,7 +40,7 @@ export function createReadiness(state: WindowState) {
 
   const receivingBadgeState = computed(() => {
     const { status, receivingIntent } = state;
-    const shown: StatusView = {
+    const shown: Partial<FullStatus> = {
       ...status,
       stopping: status.stopping || receivingIntent === 'stop',
       starting: status.starting || receivingIntent === 'start',

@@ -1,4 +1,4 @@
-import type { StatusView } from './state.js';
+import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import { receiverProblem, type ReceiverProblem } from './views/receiver-problem.js';
 
 interface Deps {
@@ -22,7 +22,7 @@ export function createRuntimeNotifications({ error, dismiss, localize }: Deps) {
       remembered = '';
       clear();
     },
-    update(status: StatusView, { inlineVisible = false } = {}) {
+    update(status: Partial<FullStatus>, { inlineVisible = false } = {}) {
       const problem = receiverProblem(status, localize);
       const identity = problem ? `${problem.id}:${problem.reason}` : '';
       const changed = identity !== remembered;

@@ -1,23 +1,13 @@
 import { reactive } from 'vue';
-import type { Capabilities } from '../../app/lib/contracts/account.js';
+import type { AccountOverview, Capabilities, Usage } from '../../app/lib/contracts/account.js';
+import type { EventLink } from '../../app/lib/contracts/artifacts/relationship-views.js';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
+import type { IntegrationResult } from '../../app/lib/contracts/openclaw/integration.js';
+import type { RulesPolicy } from '../../app/lib/contracts/openclaw/rules.js';
 import type { Preferences } from '../../app/lib/contracts/preferences.js';
 import type { UpdateState } from '../../app/lib/contracts/desktop/updates.js';
-
-/** A record of the hosted service or of a platform, whose fields its reader knows. */
-export type Loose = Record<string, any>;
-
-type Precise = 'integration' | 'integrationOperation' | 'pluginUpdate' | 'receiverHealth' | 'pushHealth';
-
-/** The status as the window reads it: at the start and during maintenance most fields are missing. */
-export interface StatusView extends Partial<Omit<FullStatus, Precise | 'receivingFailure'>> {
-  integration?: Loose;
-  integrationOperation?: Loose | null;
-  pluginUpdate?: Loose | null;
-  receiverHealth?: { service?: Loose; channels?: Record<string, { error?: string }> };
-  pushHealth?: Loose | null;
-  receivingFailure?: { target?: string; error?: string; phase?: string } | null;
-}
+import type { ConnectionsState } from '../../app/lib/contracts/sources/connections-state.js';
+import type { RecentItem } from './reads/feedback-order.js';
 
 export type PageName =
   'home' | 'agents' | 'platforms' | 'notifications' | 'records' | 'relationships' | 'collaborations';
@@ -40,14 +30,14 @@ export interface GithubFlow {
 /** What belongs to one account, one login and one service; the status gate empties it when any of them changes. */
 const accountFields = () => ({
   capabilities: {} as Partial<Capabilities>,
-  snapshot: null as Loose | null,
-  usage: null as Loose | null,
-  account: null as Loose | null,
+  snapshot: null as ConnectionsState | null,
+  usage: null as Usage | null,
+  account: null as AccountOverview | null,
   avatar: '',
-  recent: [] as Loose[],
+  recent: [] as RecentItem[],
   /** An empty list means something only once it was read. */
   recentKnown: false,
-  rules: null as Loose | null,
+  rules: null as RulesPolicy | null,
   /** By read name, while it runs. */
   loading: {} as Record<string, boolean>,
   /** By command or read name: the Chinese source text of what went wrong. */
@@ -60,17 +50,18 @@ const accountFields = () => ({
   settings: '' as SettingsSection,
   diagnosticsRequest: null as DiagnosticsRequest | null,
   pluginUpdateOpen: false,
-  pluginUpdateResult: null as Loose | null,
+  pluginUpdateResult: null as IntegrationResult | null,
   applicationUpdateOpen: false,
   selectedEvent: null as { id: string; entryID: string } | null,
-  selectedTimelineEntry: null as Loose | null,
+  selectedTimelineEntry: null as EventLink | null,
   githubFlow: { scope: false, cancellation: false, wasAuthorized: false } as GithubFlow,
   receivingIntent: '' as '' | 'start' | 'stop' | 'reconnect',
 });
 
 const windowFields = () => ({
   locale: 'en',
-  status: {} as StatusView,
+  /** At the start and during maintenance most fields are missing. */
+  status: {} as Partial<FullStatus>,
   prefs: { theme: 'system', sidebarCollapsed: false } as Partial<Preferences>,
   applicationUpdate: null as UpdateState | null,
   /** By command name, while it runs. */
@@ -91,4 +82,5 @@ export const createWindowState = (): WindowState => reactive({ ...windowFields()
 
 export const emptyAccountFields = (state: WindowState) => void Object.assign(state, accountFields());
 
-export const isInMaintenance = ({ serviceStatus }: StatusView) => serviceStatus?.phase === 'maintenance';
+export const isInMaintenance = ({ serviceStatus }: Pick<Partial<FullStatus>, 'serviceStatus'>) =>
+  serviceStatus?.phase === 'maintenance';

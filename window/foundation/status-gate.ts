@@ -1,5 +1,6 @@
+import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import type { BridgeClient } from './bridge-client.js';
-import { emptyAccountFields, isInMaintenance, type StatusView, type WindowState } from './state.js';
+import { emptyAccountFields, isInMaintenance, type WindowState } from './state.js';
 
 interface Deps {
   state: WindowState;
@@ -7,7 +8,7 @@ interface Deps {
   runtimeNotifications: { reset(): void };
   resetDomains(): void;
   updateRuntimeNotification(): void;
-  preferences: { apply(status: StatusView): void };
+  preferences: { apply(status: Partial<FullStatus>): void };
 }
 
 const scopeFields = [
@@ -28,7 +29,7 @@ export function createStatusGate(deps: Deps) {
   const { state } = deps;
   let generation = 0;
 
-  function accept(record: StatusView): boolean {
+  function accept(record: Partial<FullStatus>): boolean {
     const scopeChanged = changesScope(state.status, record);
     if (scopeChanged) {
       deps.runtimeNotifications.reset();
@@ -49,13 +50,13 @@ export function createStatusGate(deps: Deps) {
   return { accept, generation: () => generation };
 }
 
-function changesScope(known: StatusView, record: StatusView): boolean {
+function changesScope(known: Partial<FullStatus>, record: Partial<FullStatus>): boolean {
   const entersMaintenance = isInMaintenance(record) && !isInMaintenance(known);
   return entersMaintenance || scopeFields.some((name) => known[name] !== record[name]);
 }
 
 /** A status read before a plugin command answered must not undo what the command said. */
-function withNewestOperation(known: StatusView, record: StatusView): StatusView {
+function withNewestOperation(known: Partial<FullStatus>, record: Partial<FullStatus>): Partial<FullStatus> {
   const revision = known.integrationOperation?.revision;
   if (!revision || (record.integrationOperation?.revision ?? 0) >= revision) return record;
   const { integration, integrationOperation, pluginUpdate } = known;

@@ -10,7 +10,7 @@ import { createReceivingCommands } from './commands/receiving-commands.js';
 import { createCommandRunner } from './commands/run.js';
 import { errorCode, errorText } from './errors.js';
 import { createNavigation } from './navigation.js';
-import { createCollaborationCache } from './reads/collaboration-cache.js';
+import { createCollaborationCache, type CollaborationQuery } from './reads/collaboration-cache.js';
 import { createConnectionState } from './reads/connection-state.js';
 import { mergeRecentFeedback } from './reads/feedback-order.js';
 import { createInitialLoad } from './reads/initial-load.js';
@@ -18,7 +18,7 @@ import { createRecentFeedback } from './reads/recent-feedback.js';
 import { createUsageRead } from './reads/usage.js';
 import { createReadiness } from './readiness.js';
 import { createRuntimeNotifications } from './runtime-notifications.js';
-import { createWindowState, isInMaintenance, type Loose } from './state.js';
+import { createWindowState, isInMaintenance } from './state.js';
 import { createStatusGate } from './status-gate.js';
 import type { Toasts } from './toasts.js';
 import { displayLanguage, localize } from './translation.js';
@@ -194,7 +194,7 @@ export function createStore({ bridge, toasts, storage, facts = {}, now = Date.no
 const bridgeReasons = new Set(['receiver_exited_check_diagnostics', 'bridge_already_running']);
 
 /** A service without collaborations has none to show. */
-async function readCollaborations(api: Partial<TavirnBridge>, input: Loose): Promise<unknown> {
+async function readCollaborations(api: Partial<TavirnBridge>, input: CollaborationQuery): Promise<unknown> {
   try {
     return await api.browserReviews!(input);
   } catch (error) {

@@ -1,4 +1,5 @@
-import type { ProfileView, UpdateProfile } from './profile.js';
+import type { DisplayLocale, ProfileView, UpdateProfile } from './profile.js';
+import type { ServiceAnswer } from './service-answers.js';
 
 export interface LoginState {
   connected: boolean;
@@ -47,7 +48,53 @@ export interface Capabilities {
   apiVersion: string;
   spaceId: string;
   deviceStateVersion?: unknown;
+  minimumDesktopVersion?: string;
+  /** The agents to which it dispatches. */
+  runtimes?: string[];
+  /** Sources that not every service has. */
+  providers?: string[];
+  connections?: Record<string, ConnectionCapability | undefined>;
   [feature: string]: unknown;
+}
+
+/** Whether a source can be connected at all. */
+export interface ConnectionCapability {
+  available?: boolean;
+  ready?: boolean;
+  reason?: string;
+  sharedInstallations?: unknown;
+}
+
+/** What the service tells of the account. Its own texts pass through to the window as they are. */
+export interface AccountSummary extends Usage {
+  user?: { id?: string; name?: string; email?: string; provider?: string; avatarUrl?: string };
+  locale?: string;
+  plan?: string;
+  membership?: Membership;
+  device?: { enabled?: boolean };
+}
+
+export interface Membership {
+  plan?: string;
+  acquisition?: string;
+  billingCycle?: string;
+  status?: string;
+  startsAt?: string | null;
+  /** Null: for ever. */
+  expiresAt?: string | null;
+}
+
+export interface Usage {
+  usage?: { events?: number };
+  limits?: { monthlyEvents?: number };
+}
+
+/** The summary as the window gets it. */
+export interface AccountOverview extends AccountSummary {
+  /** In which the application speaks. */
+  locale: DisplayLocale;
+  /** In which the account wants to be spoken to. */
+  accountLocale: string | null;
 }
 
 /** The fence of one account-bound operation: capture it at the start, check it after every wait. */
@@ -68,4 +115,8 @@ export interface AccountContexts {
 }
 
 /** The window's generic service call and its main-process callers: no data reads, data changes. */
-export type ServiceCall = (endpoint: string, data?: unknown, signal?: AbortSignal) => Promise<any>;
+export type ServiceCall = <Path extends string>(
+  endpoint: Path,
+  data?: unknown,
+  signal?: AbortSignal,
+) => Promise<ServiceAnswer<Path>>;

@@ -3,6 +3,7 @@ import type { Frozen, IntegrationRecord } from './profile.js';
 import type { IntegrationOperation } from './openclaw/integration.js';
 import type { PluginUpdate } from './openclaw/plugin-update.js';
 import type { PreferencesSnapshot } from './preferences.js';
+import type { PushHealth, ReceiverHealth, ReceivingFailure } from './reception/receiving.js';
 import type { NativeUpdatePlan } from './runtimes/plugin-releases.js';
 
 /** The maintenance state of the official service. */
@@ -88,12 +89,12 @@ export interface FullStatus extends PreferencesSnapshot {
   runtimeError: string;
   reconnecting: boolean;
   pushState: 'disabled' | 'paused' | 'connecting' | 'connected' | 'blocked' | 'degraded' | 'disconnected';
-  receiverHealth: Record<string, unknown>;
+  receiverHealth: ReceiverHealth;
   receiveEstablished: boolean;
   receivingRetry: { error: string; attempt: number; nextRetryAt: number } | null;
   stoppedByUser: boolean;
-  pushHealth: Record<string, unknown> | null;
-  receivingFailure: Record<string, unknown> | null;
+  pushHealth: PushHealth | null;
+  receivingFailure: ReceivingFailure | null;
   updateAvailable: boolean;
   registration: { binary: string; socket: string; service: string; space: string } | null;
 }

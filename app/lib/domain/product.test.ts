@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { ConnectionsState } from '../contracts/sources/connections-state.js';
 import {
   codeHostReady,
   internalFeatures,
@@ -6,7 +7,6 @@ import {
   product,
   resolveHelpURL,
   sourceReady,
-  type ConnectionsState,
 } from './product.js';
 
 const live = { connected: true, scopes: [{ state: 'live' }] };
@@ -16,7 +16,7 @@ it.each<[boolean, ConnectionsState]>([
   [true, { connections: { google: { connected: true } } }],
   [true, { connections: { gitee: { status: 'authorized', repositories: [{ enabled: false }, { enabled: true }] } } }],
   [false, { connections: { gitee: { status: 'expired', repositories: [{ enabled: true }] } } }],
-  [true, { gitlab_local: { instances: [{ enabled: true }] } }],
+  [true, { gitlab_local: { instances: [{ instance: 'git.example', enabled: true }] } }],
   [true, { connections: { notion: { connected: true, status: 'authorized', webhook_ready: true } } }],
   [false, { connections: { notion: { connected: true, status: 'authorized' } } }],
   [true, { repositories: { 7: { id: 7 } } }],
@@ -33,7 +33,7 @@ it.each<[boolean, ConnectionsState]>([
 });
 
 it('counts a GitLab of the user for GitLab only', () => {
-  const state = { gitlab_local: { instances: [{ enabled: true }] } };
+  const state = { gitlab_local: { instances: [{ instance: 'git.example', enabled: true }] } };
   expect([codeHostReady(state, 'gitlab'), codeHostReady(state, 'gitee')]).toEqual([true, false]);
 });
 

@@ -1,3 +1,5 @@
+import type { Connection, ConnectionsState } from '../contracts/sources/connections-state.js';
+
 const officialURL = 'https://tavirn.example';
 const supportEmail = 'support@tavirn.example';
 
@@ -17,29 +19,6 @@ export const product = Object.freeze({
 
 export const batchWorkspaceProviders = Object.freeze(['clickup', 'bitbucket', 'frameio'] as const);
 export const workspaceFeedbackProviders = Object.freeze(['figma', 'linear', ...batchWorkspaceProviders] as const);
-
-/** What is read of the hosted service's account state, with the sources of this computer merged in. */
-export interface ConnectionsState {
-  connections?: Record<string, Connection | null | undefined>;
-  gitlab_local?: { instances?: { enabled?: boolean }[] } | null;
-  repositories?: Record<string, { id: string | number; repo?: string; object?: { provider?: string } }>;
-  /** By "id:" and the repository's id. */
-  overrides?: Record<string, { disabled?: boolean } | null | undefined>;
-  feishu_source?: { status?: string; enabled?: boolean } | null;
-  lark_source?: { status?: string; enabled?: boolean } | null;
-}
-
-interface Connection {
-  connected?: boolean;
-  enabled?: boolean;
-  status?: string;
-  authorization?: { status?: string };
-  webhook_ready?: boolean;
-  repositories?: { enabled?: boolean }[];
-  scopes?: { state?: string }[];
-  needs_authorization?: boolean;
-  auto_subscribe?: boolean;
-}
 
 export function internalFeatures(packaged = false, environment: NodeJS.ProcessEnv = process.env): boolean {
   return !packaged && environment.TAVIRN_INTERNAL_CONFIGURATION === '1';

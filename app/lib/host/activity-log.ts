@@ -1,5 +1,6 @@
 import { appendFile, mkdir, readFile, readdir, rename, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { LogPage, LogQuery, LogRecord } from '../contracts/desktop/diagnostics.js';
 import { Failure, systemCode } from '../contracts/failure.js';
 import type { Logger } from '../contracts/log.js';
 import type { Now } from '../contracts/time.js';
@@ -140,26 +141,7 @@ async function keepEnd(file: string): Promise<void> {
   await writeFile(file, newline < 0 ? '' : content.subarray(newline + 1), { mode: 0o600 });
 }
 
-export interface LogQuery {
-  /** From 0. */
-  page?: number;
-  level?: string;
-  module?: string;
-  task?: string;
-  exactTask?: boolean;
-  /** Dates; the whole day `to` is included, in UTC. */
-  from?: string;
-  to?: string;
-}
-
-export type LogRecord = Record<string, unknown>;
-
-export interface LogQueryResult {
-  /** The records of the page, newest first. */
-  items: LogRecord[];
-  total: number;
-  pageBytes: number;
-  bytes: number;
+export interface LogQueryResult extends Omit<LogPage, 'pageToken'> {
   /** All matching records as JSON lines. */
   data: string;
 }

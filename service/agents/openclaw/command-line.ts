@@ -13,6 +13,7 @@ import {
 } from './configuration.js';
 import type { Run } from './conversations.js';
 import { callGateway, runGateway, runningGateway } from './gateway.js';
+import type { TakenStep } from '../script.js';
 import { change, files, readJSON, type Host } from './state.js';
 
 interface Option {
@@ -201,10 +202,17 @@ function commandsOf(state: string, host: Host): Record<string, Command> {
         await callGateway(state, 'agent', { sessionId, message, expectFinal: true });
         const { runs } = await callGateway(state, 'sessions.get', { sessionId });
         const { steps } = (runs as Run[]).at(-1)!;
-        return steps.map((step) => JSON.stringify(step)).join('\n') || 'It had nothing to do.';
+        return steps.map(inWords).join('\n') || 'It had nothing to do.';
       },
     },
   };
+}
+
+function inWords(step: TakenStep): string {
+  const work = 'tool' in step ? [step.tool, ...Object.values(step.input)].join(' ') : `“${step.reply}”`;
+  if ('error' in step) return `${work}: failed, ${step.error}`;
+  const { status = 'done' } = step.answer as { status?: string };
+  return `${work}: ${status}`;
 }
 
 /** Gives the exit status. */

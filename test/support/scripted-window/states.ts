@@ -1,8 +1,14 @@
 import type { DesktopStatus, FullStatus, ServiceStatus } from '../../../app/lib/contracts/desktop-status.js';
 import type { Preferences } from '../../../app/lib/contracts/preferences.js';
+import type { ReceiverHealth, ServiceHealth } from '../../../app/lib/contracts/reception/receiving.js';
 import { integration } from './agent-data.js';
 
 const preferences: Preferences = { theme: 'system', locale: 'en', sidebarCollapsed: false, launchAtLogin: false };
+
+const health = (state: ServiceHealth['state']): ReceiverHealth => ({
+  service: { state, error: '', stage: '', lastSuccessAt: null, lastReceiveAt: null, lastErrorAt: null },
+  channels: {},
+});
 
 export const signedOut: FullStatus = {
   preferences,
@@ -50,7 +56,7 @@ export const signedOut: FullStatus = {
   runtimeError: '',
   reconnecting: false,
   pushState: 'disabled',
-  receiverHealth: { service: { state: 'checking', error: '' }, channels: {} },
+  receiverHealth: health('checking'),
   receiveEstablished: false,
   receivingRetry: null,
   stoppedByUser: false,
@@ -81,7 +87,7 @@ export const receiving: FullStatus = {
   running: true,
   pushState: 'connected',
   receiveEstablished: true,
-  receiverHealth: { service: { state: 'healthy', error: '' }, channels: {} },
+  receiverHealth: health('healthy'),
   runtimes: [
     {
       runtime: 'codex',
@@ -136,7 +142,7 @@ export const windowStates = {
   retrying: {
     ...receiving,
     pushState: 'degraded',
-    pushHealth: { phase: 'tls', error: 'push_timeout', retryAttempt: 3, retryStartedAt: 0, lastConnectedAt: 0 },
+    pushHealth: { phase: 'tls', error: 'push_timeout', retryAttempt: 3, retryStartedAt: 0 },
   },
   failed: {
     ...receiving,

@@ -1,6 +1,6 @@
-import type { OperationInput } from '../../../app/lib/contracts/openclaw/integration.js';
+import type { IntegrationResult, OperationInput } from '../../../app/lib/contracts/openclaw/integration.js';
 import type { BridgeClient } from '../bridge-client.js';
-import type { Loose, WindowState } from '../state.js';
+import type { WindowState } from '../state.js';
 import type { OpenClawCard } from '../views/openclaw-card.js';
 import type { Action, Run } from './run.js';
 
@@ -19,7 +19,7 @@ interface Deps {
 export function createIntegrationActions(deps: Deps) {
   const { state, api, action, run, pollStatus, generation } = deps;
 
-  function applyIntegrationResult(result: Loose) {
+  function applyIntegrationResult(result: IntegrationResult) {
     const { operation, pluginUpdate, ...integration } = result;
     state.status.integration = integration;
     if (operation) state.status.integrationOperation = operation;
@@ -33,7 +33,7 @@ export function createIntegrationActions(deps: Deps) {
   }
 
   /** A failed operation leaves its stage and its error in the record of the main process. */
-  async function operate(request: OperationInput, apply: (result: Loose) => void) {
+  async function operate(request: OperationInput, apply: (result: IntegrationResult) => void) {
     const begun = generation();
     try {
       const result = await api.agentIntegration(request);

@@ -1,7 +1,8 @@
+import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import type { Ref } from 'vue';
 import type { Preferences } from '../../../app/lib/contracts/preferences.js';
 import type { BridgeClient } from '../bridge-client.js';
-import type { StatusView, WindowState } from '../state.js';
+import type { WindowState } from '../state.js';
 
 interface Deps {
   state: WindowState;
@@ -14,7 +15,7 @@ interface Deps {
 export function createPreferenceState({ state, api, displayLanguage, generation, refresh }: Deps) {
   return {
     /** Takes over what a status record says about preferences and language. */
-    apply(status: StatusView) {
+    apply(status: Partial<FullStatus>) {
       if (status.preferences) state.prefs = status.preferences;
       state.locale = status.locale || state.locale || 'en';
       displayLanguage.value = state.locale;

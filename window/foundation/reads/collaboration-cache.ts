@@ -1,18 +1,26 @@
 import { Failure } from '../../../app/lib/contracts/failure.js';
+import type { ReviewFeedbackPage } from '../../../app/lib/contracts/sources/reviews.js';
 import type { Now } from '../../../app/lib/contracts/time.js';
-import type { Loose } from '../state.js';
 
-export interface CollaborationPage extends Loose {
-  items: Loose[];
+export interface CollaborationQuery {
+  action: 'recent' | 'events';
+  authorization_revision?: number;
+  platform?: string;
+  target?: string;
+  status?: string;
+  q?: string;
+  from?: string;
+  to?: string;
+  cursor?: string;
 }
 
 interface Entry {
-  value?: CollaborationPage;
+  value?: ReviewFeedbackPage;
   success: number;
   /** The revision of the cache at which `value` was read. */
   revision: number;
   attempt: number;
-  pending?: Promise<CollaborationPage | undefined>;
+  pending?: Promise<ReviewFeedbackPage | undefined>;
   visible(): boolean;
 }
 
@@ -23,21 +31,25 @@ const filters = ['platform', 'target', 'status', 'q', 'from', 'to', 'cursor'] as
 export type CollaborationCache = ReturnType<typeof createCollaborationCache>;
 
 /** The hosted collaboration reads: each kept five minutes, and read only for a page that is looked at. */
-export function createCollaborationCache(reader: (input: Loose) => Promise<unknown>, now: Now = Date.now) {
+export function createCollaborationCache(reader: (input: CollaborationQuery) => Promise<unknown>, now: Now = Date.now) {
   const entries = new Map<string, Entry>();
   let revision = 0;
 
   const isFresh = (entry: Entry | undefined) =>
     Boolean(entry?.value && entry.revision === revision && now() - entry.success < freshFor);
 
-  async function readInto(key: string, entry: Entry, input: Loose): Promise<CollaborationPage | undefined> {
+  async function readInto(
+    key: string,
+    entry: Entry,
+    input: CollaborationQuery,
+  ): Promise<ReviewFeedbackPage | undefined> {
     for (;;) {
       const begun = revision;
       const isWanted = () => begun !== revision && entries.get(key) === entry && entry.visible();
       try {
-        const answer = (await reader(input)) as Partial<CollaborationPage> | null;
+        const answer = (await reader(input)) as Partial<ReviewFeedbackPage> | null;
         if (!Array.isArray(answer?.items)) throw new Failure('invalid_service_response');
-        entry.value = answer as CollaborationPage;
+        entry.value = answer as ReviewFeedbackPage;
         entry.success = now();
         entry.revision = begun;
         if (!isWanted()) return entry.value;
@@ -54,7 +66,11 @@ export function createCollaborationCache(reader: (input: Loose) => Promise<unkno
     }
   }
 
-  async function read(input: Loose, visible: () => boolean, force = false): Promise<CollaborationPage | undefined> {
+  async function read(
+    input: CollaborationQuery,
+    visible: () => boolean,
+    force = false,
+  ): Promise<ReviewFeedbackPage | undefined> {
     const key = keyOf(input);
     if (!visible()) return entries.get(key)?.value;
     const entry = entries.get(key) ?? { success: 0, revision: -1, attempt: 0, visible };
@@ -72,10 +88,10 @@ export function createCollaborationCache(reader: (input: Loose) => Promise<unkno
 
   return {
     read,
-    peek: (input: Loose) => entries.get(keyOf(input))?.value,
-    due: (input: Loose) => !isFresh(entries.get(keyOf(input))),
+    peek: (input: CollaborationQuery) => entries.get(keyOf(input))?.value,
+    due: (input: CollaborationQuery) => !isFresh(entries.get(keyOf(input))),
     /** Whether the regular look after what no hint announced should read again. */
-    fallbackDue(input: Loose) {
+    fallbackDue(input: CollaborationQuery) {
       const entry = entries.get(keyOf(input));
       return !entry || (!entry.pending && !isFresh(entry) && now() - entry.attempt >= freshFor);
     },
@@ -89,5 +105,5 @@ export function createCollaborationCache(reader: (input: Loose) => Promise<unkno
   };
 }
 
-const keyOf = (input: Loose) =>
+const keyOf = (input: CollaborationQuery) =>
   JSON.stringify([input.action, input.authorization_revision, ...filters.map((name) => input[name] || '')]);

@@ -1,6 +1,10 @@
+import type { RulesPolicy, RulesQuery } from '../../../app/lib/contracts/openclaw/rules.js';
+import type { ConnectionsState } from '../../../app/lib/contracts/sources/connections-state.js';
 import type { Now } from '../../../app/lib/contracts/time.js';
 import type { BridgeClient } from '../bridge-client.js';
-import type { Loose, WindowState } from '../state.js';
+import type { WindowState } from '../state.js';
+import type { CatalogEntry } from '../catalogues.js';
+import type { ConnectionCard } from '../views/platform-connections.js';
 import { createJoinedRead } from './joined-read.js';
 
 interface Deps {
@@ -64,13 +68,13 @@ export function createConnectionState({ state, api, generation, errorText, stora
     else delete state.loading[name];
   }
 
-  async function readAgentRules({ force = false } = {}): Promise<Loose | null> {
+  async function readAgentRules({ force = false } = {}): Promise<RulesPolicy | null> {
     if (!state.status.connected) return null;
     if (state.rules && !force && !rulesRead.inFlight) return state.rules;
     return rulesRead.request(force);
   }
 
-  async function writeAgentRules(request: Loose): Promise<Loose> {
+  async function writeAgentRules(request: RulesQuery): Promise<RulesPolicy> {
     const begun = generation();
     const answer = await api.agentRules(request);
     if (begun === generation()) {
@@ -80,7 +84,7 @@ export function createConnectionState({ state, api, generation, errorText, stora
     return answer;
   }
 
-  async function refreshConnections({ force = false, invalidated = false } = {}): Promise<Loose | null> {
+  async function refreshConnections({ force = false, invalidated = false } = {}): Promise<ConnectionsState | null> {
     if (!state.status.connected) return null;
     const known = state.snapshot || state.errors.snapshot;
     const recent = snapshotBegun !== undefined && now() - snapshotBegun < snapshotKeptFor;
@@ -89,8 +93,8 @@ export function createConnectionState({ state, api, generation, errorText, stora
   }
 
   /** The platforms in the order in which they first became ready, kept by account across starts. */
-  function observeConnectionOrder(catalogue: readonly Loose[], cards: readonly Loose[]) {
-    const eligible = catalogue.filter(({ builtIn }) => !builtIn).map(({ id }) => id as string);
+  function observeConnectionOrder(catalogue: readonly CatalogEntry[], cards: readonly ConnectionCard[]) {
+    const eligible = catalogue.filter(({ builtIn }) => !builtIn).map(({ id }) => id);
     const scope = accountScope(state);
     const key = scope && `tavirn:integration-order:${scope}`;
     if (key !== orderKey) {

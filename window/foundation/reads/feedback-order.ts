@@ -1,10 +1,16 @@
-import type { Loose } from '../state.js';
+import type { ShownEvent } from '../../../app/lib/contracts/artifacts/event-views.js';
+
+export interface RecentItem extends ShownEvent {
+  id: string;
+  /** The title is the event's own, not that of its kind. */
+  detailed?: boolean;
+}
 
 const shown = 5;
 const unnamedEvent = '外部事件';
 
 /** Adds what has newly arrived to what is known, keeping the richer text and the earlier time of each item. */
-export function mergeRecentFeedback(base: readonly Loose[], incoming: readonly Loose[]): Loose[] {
+export function mergeRecentFeedback(base: readonly RecentItem[], incoming: readonly RecentItem[]): RecentItem[] {
   const items = new Map(base.map((item) => [item.id, item]));
   for (const item of incoming) {
     const known = items.get(item.id);
@@ -14,7 +20,7 @@ export function mergeRecentFeedback(base: readonly Loose[], incoming: readonly L
 }
 
 /** The newest five, each once. */
-export function sortRecent(items: readonly Loose[]): Loose[] {
+export function sortRecent(items: readonly RecentItem[]): RecentItem[] {
   const seen = new Set<unknown>();
   return [...items]
     .sort((a, b) => feedbackTime(b) - feedbackTime(a) || compareText(String(a.id), String(b.id)))
@@ -22,7 +28,7 @@ export function sortRecent(items: readonly Loose[]): Loose[] {
     .slice(0, shown);
 }
 
-function merged(known: Loose, item: Loose): Loose {
+function merged(known: RecentItem, item: RecentItem): RecentItem {
   const retitled = (!isDetailed(known) && item.detailed) || known.title === unnamedEvent;
   const earlier =
     item.created_at && (!known.created_at || milliseconds(item.created_at) < milliseconds(known.created_at));
@@ -36,9 +42,9 @@ function merged(known: Loose, item: Loose): Loose {
   };
 }
 
-const isDetailed = (item: Loose) => Boolean(item.detailed || item.event_items?.length);
+const isDetailed = (item: RecentItem) => Boolean(item.detailed || item.event_items?.length);
 
-const feedbackTime = (item: Loose) => milliseconds(item.created_at || item.updated_at);
+const feedbackTime = (item: RecentItem) => milliseconds(item.created_at || item.updated_at);
 
 /** Services write seconds, milliseconds or a date text. */
 function milliseconds(value: unknown): number {

@@ -1,6 +1,7 @@
+import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import type { Ref } from 'vue';
 import type { BridgeClient } from '../bridge-client.js';
-import { isInMaintenance, type StatusView, type WindowState } from '../state.js';
+import { isInMaintenance, type WindowState } from '../state.js';
 
 interface Deps {
   state: WindowState;
@@ -8,7 +9,7 @@ interface Deps {
   generation(): number;
   errorText(error: unknown): string;
   displayLanguage: Ref<string>;
-  accept(status: StatusView): boolean;
+  accept(status: Partial<FullStatus>): boolean;
   refreshLocalRecent(): Promise<void>;
   refreshCloudRecent(): Promise<void>;
   refreshUsage(): Promise<void>;

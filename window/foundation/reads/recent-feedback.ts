@@ -1,7 +1,7 @@
 import type { BridgeClient } from '../bridge-client.js';
-import { isInMaintenance, type Loose, type WindowState } from '../state.js';
+import { isInMaintenance, type WindowState } from '../state.js';
 import type { CollaborationCache } from './collaboration-cache.js';
-import type { mergeRecentFeedback } from './feedback-order.js';
+import type { mergeRecentFeedback, RecentItem } from './feedback-order.js';
 import { createJoinedRead } from './joined-read.js';
 
 interface Deps {
@@ -24,10 +24,10 @@ export function createRecentFeedback({
   collaboration,
   homeVisible = () => true,
 }: Deps) {
-  let local: Loose[] = [];
-  let cloud: Loose[] = [];
+  let local: RecentItem[] = [];
+  let cloud: RecentItem[] = [];
   /** Pushed while a read runs, whose answer may not hold them yet. */
-  let previews: Loose[] = [];
+  let previews: RecentItem[] = [];
 
   const publish = () => {
     state.recent = merge([...local, ...cloud], []);
@@ -62,7 +62,7 @@ export function createRecentFeedback({
   async function refreshCloudRecent(force = false) {
     if (!collaboration || typeof api.browserReviews !== 'function' || !homeVisible()) return;
     const begun = generation();
-    const request = { action: 'recent', authorization_revision: state.status.authorizationRevision };
+    const request = { action: 'recent' as const, authorization_revision: state.status.authorizationRevision };
     const page = await collaboration
       .read(request, () => begun === generation() && homeVisible(), force)
       .catch(() => undefined);
@@ -77,7 +77,7 @@ export function createRecentFeedback({
     publish();
   }
 
-  function applyRecentEvent(item: Loose) {
+  function applyRecentEvent(item: RecentItem) {
     const before = state.recent.find(({ id }) => id === item.id);
     const full = state.recent.length === 5;
     if (localRead.inFlight) previews.push(item);

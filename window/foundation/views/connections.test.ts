@@ -1,16 +1,21 @@
+import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import { expect, test } from 'vitest';
 import { snapshot } from '../../../test/support/scripted-window/account-data.js';
 import { errorText } from '../errors.js';
-import type { Loose, StatusView } from '../state.js';
+import type { Loose } from '../state.js';
 import { runtimeConnectionSummary, targetStatusLabel } from './connections.js';
 import { membershipSummary } from './membership.js';
 import { openClawCardState } from './openclaw-card.js';
 import { platformConnections } from './platform-connections.js';
 
 const installed = { installed: true, enabled: true, version: 2 };
-const openClaw: StatusView = { agent: '/usr/bin/openclaw', agentVersion: 'OpenClaw 2026.4.24', integration: installed };
+const openClaw: Partial<FullStatus> = {
+  agent: '/usr/bin/openclaw',
+  agentVersion: 'OpenClaw 2026.4.24',
+  integration: installed,
+};
 
-test.each<[StatusView, Record<string, string>, Record<string, boolean>, string, string]>([
+test.each<[Partial<FullStatus>, Record<string, string>, Record<string, boolean>, string, string]>([
   [openClaw, {}, {}, '已接入', '管理连接'],
   [{ ...openClaw, busy: true }, {}, {}, '正在处理事件', '管理连接'],
   [{ ...openClaw, openClawPaused: true }, {}, {}, '已暂停', '继续接入'],

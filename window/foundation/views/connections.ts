@@ -1,6 +1,7 @@
+import type { ShownResult } from '../../../app/lib/contracts/artifacts/event-views.js';
+import type { RuntimeRow } from '../../../app/lib/contracts/desktop-status.js';
 import { deliveryStatusLabels } from '../catalogues.js';
 import { errorText } from '../errors.js';
-import type { Loose } from '../state.js';
 import type { Tone } from './receiving.js';
 
 interface Summary {
@@ -12,15 +13,20 @@ interface Summary {
 
 const waitsForUser = 'runtime_waiting_user';
 
+type SummarizedConnection = Pick<RuntimeRow, 'enabled' | 'ready' | 'error'> & Partial<Pick<RuntimeRow, 'execution'>>;
+
 /** The connections of one agent runtime in one line. */
-export function runtimeConnectionSummary(connections: readonly Loose[], channel?: Loose | null): Summary {
+export function runtimeConnectionSummary(
+  connections: readonly SummarizedConnection[],
+  channel?: { error?: string } | null,
+): Summary {
   const enabled = connections.filter((connection) => connection.enabled);
   const ready = enabled.some((connection) => connection.ready);
   const summary = (label: string, tone: Tone, detail = ''): Summary => ({ ready, label, tone, detail });
 
   if (!enabled.length) return summary(connections.length ? '已暂停' : '待接入', 'neutral');
   const failed = enabled.find((connection) => connection.error);
-  const code: string = failed?.error || channel?.error || '';
+  const code = failed?.error || channel?.error || '';
   if (code === waitsForUser) return summary('等待确认', 'warning', errorText(code));
   if (code === 'runtime_busy') return summary('忙碌中', 'warning', errorText(code));
   if (code) return summary(failed ? '需要修复' : '需要处理', 'danger', errorText(code));
@@ -39,7 +45,7 @@ const reminderLabels = new Map([
 ]);
 
 /** Where one delivery of feedback stands. */
-export function targetStatusLabel(target: Loose): string {
+export function targetStatusLabel(target: ShownResult): string {
   const { target_type: type, status, wait_reason: waitReason, last_error: lastError } = target;
   const isReminder = type === 'feishu' || type === 'lark';
   const reminder = isReminder && reminderLabels.get(status);

@@ -1,17 +1,18 @@
+import type { Capabilities } from '../../../app/lib/contracts/account.js';
+import type { ConnectionsState, DocumentSource } from '../../../app/lib/contracts/sources/connections-state.js';
 import { errorText } from '../errors.js';
-import type { Loose } from '../state.js';
 import { fillPlaceholders } from '../translation.js';
 import type { ConnectionCard, Localize } from './platform-connections.js';
 
 /** Feishu and Lark are two brands of one platform. */
 export function feishuFamilyCard(
   id: 'feishu' | 'lark',
-  state: Loose,
-  capabilities: Loose,
+  state: ConnectionsState,
+  capabilities: Partial<Capabilities>,
   errors: Readonly<Record<string, string>>,
   localize: Localize,
 ): ConnectionCard {
-  const source: Loose = state[`${id}_source`] ?? {};
+  const source: DocumentSource = state[`${id}_source`] ?? {};
   const connected = Boolean(source.app_id);
   const textOf = (code: string) => errorText(id === 'lark' ? code.replaceAll('feishu', 'lark') : code);
 

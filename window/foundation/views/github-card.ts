@@ -1,12 +1,13 @@
+import type { Capabilities, ConnectionCapability } from '../../../app/lib/contracts/account.js';
+import type { Connection, ConnectionsState } from '../../../app/lib/contracts/sources/connections-state.js';
 import { githubPermissionLabels, githubRepositories } from '../catalogues.js';
 import { errorText } from '../errors.js';
-import type { Loose } from '../state.js';
 import { fillPlaceholders } from '../translation.js';
 import type { ConnectionCard, Localize } from './platform-connections.js';
 import type { Tone } from './receiving.js';
 
 export interface GithubCard extends ConnectionCard {
-  authorization?: Loose;
+  authorization?: Connection['authorization'];
   sharedInstallations?: unknown;
   authorized: boolean;
   /** Null when nothing tells whether the service can serve GitHub. */
@@ -15,15 +16,15 @@ export interface GithubCard extends ConnectionCard {
 }
 
 export function githubCard(
-  state: Loose,
-  capabilities: Loose,
+  state: ConnectionsState,
+  capabilities: Partial<Capabilities>,
   errors: Readonly<Record<string, string>>,
   localize: Localize,
 ): GithubCard {
-  const account: Loose = state.connections?.github ?? {};
-  const capability: Loose = capabilities.connections?.github ?? {};
+  const account: Connection = state.connections?.github ?? {};
+  const capability = capabilities.connections?.github ?? {};
   const repositories = githubRepositories(state);
-  const installations: Loose[] = Object.values(state.installations ?? {});
+  const installations = Object.values(state.installations ?? {});
   const receiving = repositories.filter(({ override }) => !override.disabled);
   const { authorization, permissions = [], checked_at } = account;
   const approvalPending = Boolean(state.github_approval_pending);
@@ -38,9 +39,9 @@ export function githubCard(
       : '官方 GitHub 接入尚未完成配置。';
 
   const error = errors.github || errors.githubSync;
-  const suspended = [...installations, ...(account.accounts ?? [])].some((item: Loose) => item.suspended);
+  const suspended = [...installations, ...(account.accounts ?? [])].some((item) => item.suspended);
   const missing = permissions.filter(
-    ({ required, status }: Loose) => required && (status === 'missing' || status === 'denied'),
+    ({ required, status }) => required && (status === 'missing' || status === 'denied'),
   );
 
   function findIssue(): string {
@@ -49,7 +50,7 @@ export function githubCard(
     if (authorized && serverReady === false) return serviceReason;
     if (suspended) return 'GitHub 应用授权已暂停，请重新授权后同步数据。';
     if (authorized && missing.length) {
-      const names = missing.map(({ name }: Loose) => localize(githubPermissionLabels.get(name) ?? name));
+      const names = missing.map(({ name }) => localize(githubPermissionLabels.get(name) ?? name));
       return fillPlaceholders(localize('缺少{p0}权限，请重新授权 GitHub。'), [names.join(localize('、'))]);
     }
     return approvalPending ? '正在等待组织管理员批准，批准后可同步数据。' : '';
@@ -78,7 +79,7 @@ export function githubCard(
     return authorized ? '继续接入' : '立即接入';
   }
 
-  const owners = [...installations, ...repositories].map((item) => item.account as string).filter(Boolean);
+  const owners = [...installations, ...repositories].map((item) => item.account).filter(Boolean);
   return {
     id: 'github',
     connected: Boolean(account.connected) || installations.length > 0,
@@ -102,7 +103,7 @@ export function githubCard(
   };
 }
 
-function isServerReady(capability: Loose, github: Loose | undefined): boolean | null {
+function isServerReady(capability: ConnectionCapability, github: ConnectionsState['github']): boolean | null {
   if (capability.available === false) return false;
   if (capability.ready !== undefined) return Boolean(capability.ready);
   return github ? Boolean(github.id) : null;

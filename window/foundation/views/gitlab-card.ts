@@ -1,4 +1,10 @@
-import type { Loose } from '../state.js';
+import type { ConnectionCapability } from '../../../app/lib/contracts/account.js';
+import type {
+  Connection,
+  ConnectionsState,
+  LocalGitlab,
+  LocalGitlabInstance,
+} from '../../../app/lib/contracts/sources/connections-state.js';
 import { fillPlaceholders } from '../translation.js';
 import type { ConnectionCard, Localize } from './platform-connections.js';
 
@@ -14,12 +20,12 @@ const paused = '已暂停接收';
 const entry = (status: string, { ready = false, issue = false } = {}): EntryStatus => ({ status, ready, issue });
 
 /** A hosted account of GitLab or Gitee with its repositories. */
-export function codeHostStatus(account: Loose, capability: Loose = {}): EntryStatus {
+export function codeHostStatus(account: Connection, capability: ConnectionCapability = {}): EntryStatus {
   if (account.status !== 'authorized') {
     return entry(account.status === 'reauthorization_required' ? '需重新授权' : '授权待确认', { issue: true });
   }
   if (capability.available === false) return entry('接入服务不可用', { issue: true });
-  const repositories: Loose[] = account.repositories ?? [];
+  const repositories = account.repositories ?? [];
   const receives = repositories.some(({ enabled, status }) => enabled && (!status || status === 'configured'));
   const isUnclear = repositories.some(({ status }) => status === 'outcome_unknown' || status === 'not_configured');
   if (isUnclear) return entry(receives ? '部分仓库需检查' : '订阅需检查', { ready: receives, issue: true });
@@ -28,22 +34,26 @@ export function codeHostStatus(account: Loose, capability: Loose = {}): EntrySta
 }
 
 /** One self-managed instance, which this machine polls. */
-export function gitLabInstanceStatus(instance: Loose, local: Loose = {}): EntryStatus {
+export function gitLabInstanceStatus(instance: LocalGitlabInstance, local: LocalGitlab = {}): EntryStatus {
   if (!instance.enabled) return entry(paused);
   if (local.receiver_error) return entry('检查失败', { issue: true });
-  const tracked = (local.tracked ?? []).filter((request: Loose) => request.instance === instance.instance);
-  const failed = tracked.filter((request: Loose) => request.error);
+  const tracked = (local.tracked ?? []).filter((request) => request.instance === instance.instance);
+  const failed = tracked.filter((request) => request.error);
   if (!failed.length) return entry('已接入', { ready: true });
   if (failed.length < tracked.length) return entry('部分 MR 检查失败', { ready: true, issue: true });
   return entry('检查失败', { issue: true });
 }
 
-export function gitLabCard(state: Loose, capability: Loose | undefined, localize: Localize): ConnectionCard {
-  const account: Loose = state.connections?.gitlab ?? {};
-  const local: Loose = state.gitlab_local ?? {};
-  const instances: Loose[] = local.instances ?? [];
+export function gitLabCard(
+  state: ConnectionsState,
+  capability: ConnectionCapability | undefined,
+  localize: Localize,
+): ConnectionCard {
+  const account: Connection = state.connections?.gitlab ?? {};
+  const local: LocalGitlab = state.gitlab_local ?? {};
+  const instances = local.instances ?? [];
   const entries = instances.map((instance) => ({
-    name: instance.instance as string,
+    name: instance.instance,
     ...gitLabInstanceStatus(instance, local),
   }));
   if (account.connected) entries.unshift({ name: publicInstance, ...codeHostStatus(account, capability) });

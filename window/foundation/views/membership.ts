@@ -1,4 +1,4 @@
-import type { Loose } from '../state.js';
+import type { AccountSummary, Membership } from '../../../app/lib/contracts/account.js';
 import { displayLanguage } from '../translation.js';
 
 const sources = new Map([
@@ -24,8 +24,8 @@ const labels = new Map([
 ]);
 
 /** What an account's plan is called, where it comes from and how long it lasts. All texts are source texts. */
-export function membershipSummary(account: Loose) {
-  const membership: Loose = account.membership ?? {};
+export function membershipSummary(account: AccountSummary) {
+  const membership: Membership = account.membership ?? {};
   const named = membership.plan || account.plan;
   const given = typeof named === 'string' ? named.toLowerCase() : '';
   const plan = given === 'start' ? 'free' : given;

@@ -1,6 +1,6 @@
+import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import { integrationReady, openClawFeatures } from '../../../app/lib/domain/openclaw/integration.js';
 import { errorText } from '../errors.js';
-import type { StatusView } from '../state.js';
 import type { Tone } from './receiving.js';
 
 /** What the running operation is doing, by the stage that it reports. */
@@ -30,7 +30,7 @@ export const openClawStageTexts: ReadonlyMap<string, string> = new Map([
 
 type Slots<Value> = Readonly<Record<string, Value>>;
 
-export function openClawCardState(status: StatusView, errors: Slots<string>, running: Slots<boolean>) {
+export function openClawCardState(status: Partial<FullStatus>, errors: Slots<string>, running: Slots<boolean>) {
   const { integration = {}, integrationOperation: operation, pluginUpdate, openClawPaused } = status;
   const checking = Boolean(running.detect);
   const installing = Boolean(running.integration || operation?.running);
@@ -97,7 +97,7 @@ export function openClawCardState(status: StatusView, errors: Slots<string>, run
 
 export type OpenClawCard = ReturnType<typeof openClawCardState>;
 
-function environment(status: StatusView, errors: Slots<string>) {
+function environment(status: Partial<FullStatus>, errors: Slots<string>) {
   if (errors.detect || !status.agent) return { version: '', environmentError: errors.detect ?? '' };
   try {
     return { version: openClawFeatures(status.agentVersion).version, environmentError: '' };

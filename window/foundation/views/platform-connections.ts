@@ -1,3 +1,5 @@
+import type { Capabilities } from '../../../app/lib/contracts/account.js';
+import type { Connection, ConnectionsState, Permission } from '../../../app/lib/contracts/sources/connections-state.js';
 import {
   batchWorkspaceProviders,
   googleDocsConnected,
@@ -6,7 +8,6 @@ import {
   workspaceSourceConnected,
 } from '../../../app/lib/domain/product.js';
 import { deviceNotificationSources } from '../catalogues.js';
-import type { Loose } from '../state.js';
 import { feishuFamilyCard } from './feishu-card.js';
 import { githubCard } from './github-card.js';
 import { gitLabCard } from './gitlab-card.js';
@@ -26,7 +27,7 @@ export interface ConnectionCard {
   identity: string;
   /** What is received. */
   scope?: string;
-  permissions?: Loose[];
+  permissions?: Permission[];
   checked_at?: unknown;
   healthDetail?: string;
 }
@@ -35,8 +36,8 @@ export type Localize = (text: string) => string;
 
 /** One card for each collaboration platform that the service offers. Labels are source texts. */
 export function platformConnections(
-  snapshot: Loose | null | undefined = {},
-  capabilities: Loose = {},
+  snapshot: ConnectionsState | null | undefined = {},
+  capabilities: Partial<Capabilities> = {},
   errors: Readonly<Record<string, string>> = {},
   localize: Localize = (text) => text,
 ): ConnectionCard[] {
@@ -48,7 +49,7 @@ export function platformConnections(
     feishuFamilyCard('feishu', state, capabilities, errors, localize),
     feishuFamilyCard('lark', state, capabilities, errors, localize),
     notionCard(state),
-    [1, 2, 3].includes(capabilities.googleDocsFeedbackVersion) && googleCard(state),
+    [1, 2, 3].some((version) => capabilities.googleDocsFeedbackVersion === version) && googleCard(state),
     systemNotificationsCard(state),
     capabilities.gmailSignalsVersion === 1 && gmailCard(state),
     capabilities.workspaceSignalsVersion === 1 && offers('linear') && workspaceSourceCard(state, 'linear'),
@@ -59,7 +60,7 @@ export function platformConnections(
   ].filter((card) => card !== false);
 }
 
-const connectionOf = (state: Loose, id: string): Loose => state.connections?.[id] ?? {};
+const connectionOf = (state: ConnectionsState, id: string): Connection => state.connections?.[id] ?? {};
 
 /** The form that most platforms share: not connected, connected but unfinished, ready. */
 function plainCard(id: string, connected: boolean, ready: boolean, identity = ''): ConnectionCard {
@@ -76,19 +77,19 @@ function plainCard(id: string, connected: boolean, ready: boolean, identity = ''
   };
 }
 
-function notionCard(state: Loose): ConnectionCard {
+function notionCard(state: ConnectionsState): ConnectionCard {
   const { connected, display_name } = connectionOf(state, 'notion');
   return plainCard('notion', Boolean(connected), notionReady(state), display_name);
 }
 
-function googleCard(state: Loose): ConnectionCard {
+function googleCard(state: ConnectionsState): ConnectionCard {
   const connected = googleDocsConnected(state);
   const card = plainCard('google', connected, connected, connectionOf(state, 'google').display_name);
   return connected ? { ...card, status: '已授权' } : card;
 }
 
-export function systemNotificationsCard(state: Loose): ConnectionCard {
-  const sources: Loose[] = deviceNotificationSources.map((id) => ({ id, ...connectionOf(state, id) }));
+export function systemNotificationsCard(state: ConnectionsState): ConnectionCard {
+  const sources = deviceNotificationSources.map((id) => ({ id, ...connectionOf(state, id) }));
   const enabled = sources.filter((source) => source.enabled);
   const ready = sources.filter((source) => source.ready);
   const identity = (ready.length ? ready : enabled)
@@ -97,7 +98,7 @@ export function systemNotificationsCard(state: Loose): ConnectionCard {
   return plainCard('system-notifications', enabled.length > 0, ready.length > 0, identity);
 }
 
-function gmailCard(state: Loose): ConnectionCard {
+function gmailCard(state: ConnectionsState): ConnectionCard {
   const { connected, ready, reauthorize, enabled, email } = connectionOf(state, 'gmail');
   const card = plainCard('gmail', Boolean(connected), Boolean(ready), email);
   if (ready) return card;
@@ -106,7 +107,7 @@ function gmailCard(state: Loose): ConnectionCard {
   return connected && !enabled ? { ...card, status: '已暂停', tone } : { ...card, tone };
 }
 
-export function workspaceSourceCard(state: Loose, id: string): ConnectionCard {
+export function workspaceSourceCard(state: ConnectionsState, id: string): ConnectionCard {
   const { connected, needs_authorization: needsAuthorization, scopes, display_name } = connectionOf(state, id);
   const ready = workspaceSourceConnected(state, id) || workspaceAutoSubscribeReady(state, id);
   const card = plainCard(id, Boolean(connected), ready, display_name);
@@ -117,8 +118,8 @@ export function workspaceSourceCard(state: Loose, id: string): ConnectionCard {
   return isAuthorizedOnly ? { ...card, status: '已授权', tone: 'neutral' } : card;
 }
 
-function websubCard(state: Loose): ConnectionCard {
-  const scopes: Loose[] = connectionOf(state, 'websub').scopes ?? [];
+function websubCard(state: ConnectionsState): ConnectionCard {
+  const scopes = connectionOf(state, 'websub').scopes ?? [];
   return plainCard(
     'websub',
     scopes.some((scope) => scope.state !== 'failed'),
@@ -126,8 +127,8 @@ function websubCard(state: Loose): ConnectionCard {
   );
 }
 
-function giteeCard(state: Loose): ConnectionCard {
+function giteeCard(state: ConnectionsState): ConnectionCard {
   const { connected, status, repositories = [], display_name } = connectionOf(state, 'gitee');
-  const ready = status === 'authorized' && repositories.some((repository: Loose) => repository.enabled);
+  const ready = status === 'authorized' && repositories.some((repository) => repository.enabled);
   return plainCard('gitee', Boolean(connected), ready, display_name);
 }

@@ -1,6 +1,8 @@
+import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
+import type { PushHealth, ReceivingFailure, ServiceHealth } from '../../../app/lib/contracts/reception/receiving.js';
 import { pushErrorText, retryableServiceError } from '../../../app/lib/domain/reception/reception-state.js';
 import { errorText } from '../errors.js';
-import { isInMaintenance, type Loose, type StatusView } from '../state.js';
+import { isInMaintenance } from '../state.js';
 import { fillPlaceholders } from '../translation.js';
 
 export interface ReceiverProblem {
@@ -49,7 +51,7 @@ const pushPhaseTexts = new Map([
 
 /** What keeps feedback from arriving, if anything does. Parts of the detail come translated, the rest as source texts. */
 export function receiverProblem(
-  status: StatusView,
+  status: Partial<FullStatus>,
   localize: (text: string) => string = (text) => text,
 ): ReceiverProblem | null {
   if (isQuiet(status)) return null;
@@ -62,7 +64,7 @@ export function receiverProblem(
   return serviceProblem(status) ?? (status.runtimeError ? runtimeProblem(status.runtimeError) : null);
 }
 
-function isQuiet(status: StatusView): boolean {
+function isQuiet(status: Partial<FullStatus>): boolean {
   if (isInMaintenance(status) || !status.connected) return true;
   if (status.starting && !status.receivingRetry) return true;
   if (status.receivingFailure) return false;
@@ -78,8 +80,8 @@ const runtimeProblem = (code: string): ReceiverProblem => ({
   tone: 'danger',
 });
 
-function pushRetry(health: Loose, localize: (text: string) => string): ReceiverProblem {
-  const error: string = health.error || '';
+function pushRetry(health: PushHealth, localize: (text: string) => string): ReceiverProblem {
+  const error = health.error || '';
   const phase = pushPhaseTexts.get(health.phase);
   const attempt = error.includes('timeout')
     ? localize('连接超时，正在自动重试。')
@@ -98,7 +100,7 @@ function pushRetry(health: Loose, localize: (text: string) => string): ReceiverP
   };
 }
 
-function pushFailure(failure: Loose, localize: (text: string) => string): ReceiverProblem {
+function pushFailure(failure: ReceivingFailure, localize: (text: string) => string): ReceiverProblem {
   const phase = pushPhaseTexts.get(failure.phase);
   return {
     id: 'push',
@@ -110,12 +112,12 @@ function pushFailure(failure: Loose, localize: (text: string) => string): Receiv
   };
 }
 
-function serviceProblem(status: StatusView): ReceiverProblem | null {
+function serviceProblem(status: Partial<FullStatus>): ReceiverProblem | null {
   const { receivingFailure: failure, receivingRetry: retry } = status;
-  const lane = status.receiverHealth?.service ?? {};
-  const health: Loose = failure ?? (retry ? { ...lane, error: retry.error, stage: 'request' } : lane);
+  const lane: Partial<ServiceHealth> = status.receiverHealth?.service ?? {};
+  const health: Partial<ServiceHealth> = failure ?? (retry ? { ...lane, error: retry.error, stage: 'request' } : lane);
   if (!failure && !status.reconnecting && health.state !== 'reconnecting' && health.state !== 'error') return null;
-  const code: string = health.error || 'network_unavailable';
+  const code = health.error || 'network_unavailable';
   return {
     id: 'service',
     title: failure ? '客户端无法连接 Tavirn 服务' : '正在自动重连 Tavirn 服务',

@@ -1,12 +1,17 @@
+import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import { expect, test } from 'vitest';
-import type { StatusView } from '../state.js';
 import { receiverProblem } from './receiver-problem.js';
 import { receivingBadge, receivingControl } from './receiving.js';
 
-const running: StatusView = { connected: true, running: true, pushState: 'connected', receiveEstablished: true };
+const running: Partial<FullStatus> = {
+  connected: true,
+  running: true,
+  pushState: 'connected',
+  receiveEstablished: true,
+};
 const failure = { target: 'service', error: 'server_http_404' };
 
-test.each<[string, StatusView, string, string]>([
+test.each<[string, Partial<FullStatus>, string, string]>([
   ['receiving', running, '正在接收', '停止接收'],
   ['connected, nothing confirmed yet', { ...running, receiveEstablished: false }, '正在连接', '取消连接'],
   ['push still connecting', { ...running, pushState: 'connecting' }, '正在连接', '取消连接'],
@@ -34,7 +39,7 @@ test('the first start completes the setup, later ones only start', () => {
   expect(receivingControl({ connected: true, setupPrepared: true }).method).toBe('start');
 });
 
-test.each<[string, StatusView, object | null]>([
+test.each<[string, Partial<FullStatus>, object | null]>([
   ['nothing while all is well', running, null],
   ['nothing while signed out', { ...running, connected: false, runtimeError: 'x' }, null],
   ['nothing while paused', { ...running, paused: true, reconnecting: true }, null],

@@ -1,5 +1,5 @@
+import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import { receptionReady } from '../../../app/lib/domain/reception/reception-state.js';
-import type { StatusView } from '../state.js';
 
 export type Tone = 'success' | 'warning' | 'danger' | 'neutral';
 
@@ -10,7 +10,7 @@ export interface Label {
 
 const label = (text: string, tone: Tone): Label => ({ text, tone });
 
-export function receivingBadge(status: StatusView): Label {
+export function receivingBadge(status: Partial<FullStatus>): Label {
   const off = status.stoppedByUser ? '接收已停止' : '未启用接收';
   if (status.quitting) return label('正在退出', 'warning');
   if (status.stopping || (status.receivingFailure && status.running)) return label('正在停止', 'warning');
@@ -24,7 +24,7 @@ export function receivingBadge(status: StatusView): Label {
   return label(status.connected ? off : '尚未连接', 'neutral');
 }
 
-export const receivingActive = (status: StatusView) =>
+export const receivingActive = (status: Partial<FullStatus>) =>
   status.paused !== true && Boolean(status.running || status.starting || status.receivingRetry);
 
 export interface ReceivingControl {
@@ -35,7 +35,7 @@ export interface ReceivingControl {
   pending: boolean;
 }
 
-export function receivingControl(status: StatusView): ReceivingControl {
+export function receivingControl(status: Partial<FullStatus>): ReceivingControl {
   const stop = { label: '停止接收', icon: 'pause', method: 'stop', pending: false } as const;
   if (status.quitting) return { label: '正在退出…', icon: 'loading', method: 'stop', pending: true };
   if (status.stopping || (status.running && (status.paused || status.receivingFailure))) {
@@ -50,7 +50,7 @@ export function receivingControl(status: StatusView): ReceivingControl {
   return { label: '开始接收', icon: 'play', method: isSetUp ? 'start' : 'completeSetup', pending: false };
 }
 
-function isConnecting(status: StatusView): boolean {
+function isConnecting(status: Partial<FullStatus>): boolean {
   if (status.runtimeError || !status.running || receptionReady(status)) return false;
   return status.pushState === 'connecting' || (status.pushState === 'connected' && status.receiveEstablished === false);
 }

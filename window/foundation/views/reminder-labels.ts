@@ -1,10 +1,14 @@
-import type { Loose } from '../state.js';
+import type { ShownResult } from '../../../app/lib/contracts/artifacts/event-views.js';
+import type { ReminderTarget } from '../../../app/lib/contracts/reception/reminders.js';
 
 type Localize = (text: string) => string;
 const asItIs: Localize = (text) => text;
 
 /** Who a reminder goes to. Names that the user gave stay as they are. */
-export function notificationTargetLabel({ kind, receiver, location = '' }: Loose, localize = asItIs): string {
+export function notificationTargetLabel(
+  { kind, receiver, location = '' }: Partial<ReminderTarget>,
+  localize = asItIs,
+): string {
   const [, provider, tail] = (receiver === 'open_id' && /^(飞书|Lark)人员 · 尾号 (.+)$/.exec(location)) || [];
   if (provider) {
     const [name, end] = [localize(provider), tail!];
@@ -14,7 +18,7 @@ export function notificationTargetLabel({ kind, receiver, location = '' }: Loose
 }
 
 /** Where a reminder of the event history went. */
-export function notificationDestinationName(delivery: Loose, localize = asItIs): string {
+export function notificationDestinationName(delivery: ShownResult, localize = asItIs): string {
   const { generated_destination_name: generated, destination_name: location = '' } = delivery;
   return generated ? notificationTargetLabel({ receiver: 'open_id', location }, localize) : location;
 }

@@ -2,12 +2,11 @@ import { flushPromises } from '@vue/test-utils';
 import { expect, test } from 'vitest';
 import { mounted } from '../../../test/support/mounted.js';
 import { integration } from '../../../test/support/scripted-window/agent-data.js';
-import type { RuntimeRow } from '../../../app/lib/contracts/desktop-status.js';
-import type { StatusView } from '../../foundation/state.js';
+import type { RuntimeRow, FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import AgentsView from './AgentsView.vue';
 import { connectionCount } from './agent-card.js';
 
-async function openClaw(status: StatusView = {}) {
+async function openClaw(status: Partial<FullStatus> = {}) {
   const page = await mounted(AgentsView, {
     state: 'openclaw',
     prepare({ store, scripted }) {
@@ -61,7 +60,7 @@ test('connections are counted as the computer knows them', () => {
     { runtime: 'codex', connectionCount: 2 },
     { runtime: 'hermes', connectionCount: 0 },
   ];
-  const status: StatusView = {
+  const status: Partial<FullStatus> = {
     runtimes: rows as RuntimeRow[],
     integration: { installed: true, connectionRemoved: true },
   };

@@ -1,5 +1,4 @@
-import type { RuntimeRow } from '../../../app/lib/contracts/desktop-status.js';
-import type { StatusView } from '../../foundation/state.js';
+import type { RuntimeRow, FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import { runtimeConnectionSummary } from '../../foundation/views/connections.js';
 import type { OpenClawCard } from '../../foundation/views/openclaw-card.js';
 import type { Tone } from '../../foundation/views/receiving.js';
@@ -12,9 +11,9 @@ export interface AgentCard {
   cta: string;
 }
 
-const isConnected = ({ integration }: StatusView) => Boolean(integration?.installed && !integration.connectionRemoved);
+const isConnected = ({ integration }: Partial<FullStatus>) => Boolean(integration?.installed && !integration.connectionRemoved);
 
-export function connectionCount(agent: string, status: StatusView): number {
+export function connectionCount(agent: string, status: Partial<FullStatus>): number {
   if (agent === 'openclaw') return Number(isConnected(status));
   return (status.runtimes ?? [])
     .filter(({ runtime }) => runtime === agent)
@@ -22,7 +21,7 @@ export function connectionCount(agent: string, status: StatusView): number {
 }
 
 /** Where an agent platform stands, on its card and in its heading. */
-export function agentCard(agent: string, status: StatusView, openClaw: OpenClawCard): AgentCard {
+export function agentCard(agent: string, status: Partial<FullStatus>, openClaw: OpenClawCard): AgentCard {
   if (agent === 'openclaw' && !status.integration?.connectionRemoved) return openClaw;
   const rows = (status.runtimes ?? []).filter((row) => row.runtime === agent && row.connectionCount !== 0);
   const summary = runtimeConnectionSummary(rows, status.receiverHealth?.channels?.[agent]);
@@ -30,7 +29,7 @@ export function agentCard(agent: string, status: StatusView, openClaw: OpenClawC
 }
 
 /** The plugin in OpenClaw is there, but something has to be done before it works. */
-export function needsSetup(status: StatusView, card: OpenClawCard, asked: boolean): boolean {
+export function needsSetup(status: Partial<FullStatus>, card: OpenClawCard, asked: boolean): boolean {
   if (!isConnected(status) || status.openClawPaused) return false;
   const { needsRepair, needsCheck, waitingActivation, waitingReload, installing } = card;
   return asked || needsRepair || needsCheck || waitingActivation || waitingReload || installing;

@@ -1,4 +1,4 @@
-import type { ShownEvent } from '../../../app/lib/domain/events/event-labels.js';
+import type { ShownEvent } from '../../../app/lib/contracts/artifacts/event-views.js';
 import type { Loose } from '../../foundation/state.js';
 import { displayLanguage, localize } from '../../foundation/translation.js';
 import { isReminder } from './results.js';

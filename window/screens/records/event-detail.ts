@@ -1,6 +1,6 @@
 import { computed, onMounted, onUnmounted, ref, shallowRef, watch } from 'vue';
 import type { EventLink } from '../../../app/lib/contracts/artifacts/relationship-views.js';
-import type { ShownEvent } from '../../../app/lib/domain/events/event-labels.js';
+import type { ShownEvent } from '../../../app/lib/contracts/artifacts/event-views.js';
 import { errorText } from '../../foundation/errors.js';
 import type { Loose } from '../../foundation/state.js';
 import type { Store } from '../../foundation/store.js';

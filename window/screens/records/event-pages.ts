@@ -1,4 +1,4 @@
-import type { ShownEvent } from '../../../app/lib/domain/events/event-labels.js';
+import type { ShownEvent } from '../../../app/lib/contracts/artifacts/event-views.js';
 
 export interface EventRow extends ShownEvent {
   id: string;

@@ -1,4 +1,4 @@
-import type { ShownEvent } from '../../../app/lib/domain/events/event-labels.js';
+import type { ShownEvent } from '../../../app/lib/contracts/artifacts/event-views.js';
 import type { Course } from '../../components/Thread.vue';
 import { deliveryStatusLabels, platformCatalog } from '../../foundation/catalogues.js';
 import type { Loose } from '../../foundation/state.js';

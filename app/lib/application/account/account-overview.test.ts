@@ -13,7 +13,7 @@ function setUp(summary: unknown) {
       },
     },
     loginSession: { isCurrent: () => state.current, state: { connected: true, rejected: false, revision: 3 } },
-    api: vi.fn(async (_path: string): Promise<unknown> => summary),
+    api: vi.fn(async (_path: string): Promise<any> => summary),
     preferences: {
       displayLocale: () => 'zh-CN' as const,
       localeObservationRevision: () => state.observed,

@@ -1,5 +1,5 @@
 import type { AccountAvatar } from '../../clients/account/account-avatar.js';
-import type { AccountService, LoginSession, ServiceCall } from '../../contracts/account.js';
+import type { AccountOverview, AccountService, LoginSession, ServiceCall } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { DisplayLocale, ProfileView } from '../../contracts/profile.js';
 
@@ -26,7 +26,7 @@ export function createAccountOverview({ account, loginSession, api, preferences,
   }
 
   return {
-    async read(): Promise<Record<string, any>> {
+    async read(): Promise<AccountOverview> {
       const { summary } = await query();
       return { ...summary, locale: preferences.displayLocale(), accountLocale: summary?.locale ?? null };
     },

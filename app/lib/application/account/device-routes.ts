@@ -37,7 +37,7 @@ export function createDeviceRoutes({ account, accountBinding, updateProfile, ens
       caps,
       async send(endpoint, data) {
         assertCurrent();
-        const answer: unknown = await send(endpoint, data);
+        const answer = await send(endpoint, data);
         assertCurrent();
         return answer;
       },

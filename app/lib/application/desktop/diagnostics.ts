@@ -1,9 +1,9 @@
-import type { LogPageAnswer } from '../../../bridge/requests.js';
 import type { AccountService, LoginSession } from '../../contracts/account.js';
+import type { LogExport, LogPage, LogQuery, LogRecord } from '../../contracts/desktop/diagnostics.js';
 import { Failure } from '../../contracts/failure.js';
 import type { DisplayLocale } from '../../contracts/profile.js';
 import { diagnosticExportSummary, type ExportScope } from '../../domain/desktop/diagnostic-summary.js';
-import { logDays, logLimit, type LogQuery, type LogQueryResult, type LogRecord } from '../../host/activity-log.js';
+import { logDays, logLimit, type LogQueryResult } from '../../host/activity-log.js';
 import type { LogPages } from './log-pages.js';
 
 export interface DiagnosticsDependencies {
@@ -57,7 +57,7 @@ export function createDiagnosticsService(deps: DiagnosticsDependencies) {
   };
 
   return {
-    async read(query: LogQuery = {}): Promise<LogPageAnswer> {
+    async read(query: LogQuery = {}): Promise<LogPage> {
       const owner = captureOwner();
       const result = await storage.query(query);
       owner.assertCurrent();
@@ -65,7 +65,7 @@ export function createDiagnosticsService(deps: DiagnosticsDependencies) {
       return { items, total, pageBytes, bytes, pageToken: logPages.remember(result, owner.revision) };
     },
 
-    async export({ scope = 'all', pageToken }: { scope?: ExportScope; pageToken?: string } = {}) {
+    async export({ scope = 'all', pageToken }: { scope?: ExportScope; pageToken?: string } = {}): Promise<LogExport> {
       if (scope !== 'all' && scope !== 'page') throw new Failure('invalid_log_query');
       const owner = captureOwner();
       const { text, total } = scope === 'all' ? await wholeLog() : shownPage(pageToken, owner.revision);
@@ -75,10 +75,10 @@ export function createDiagnosticsService(deps: DiagnosticsDependencies) {
         defaultPath: fileNames[scope],
         message: diagnosticExportSummary(scope, total, bytes, deps.displayLocale()),
       });
-      if (canceled || !path) return { canceled: true as const };
+      if (canceled || !path) return { canceled: true };
       owner.assertCurrent();
       await storage.write(path, text);
-      return { ok: true as const, bytes };
+      return { ok: true, bytes };
     },
   };
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import type { LogRecord } from '../../contracts/desktop/diagnostics.js';
 import type { Now } from '../../contracts/time.js';
-import type { LogRecord } from '../../host/activity-log.js';
 
 /** One page of the log as the window shows it, kept so that an export holds exactly what was on screen. */
 export interface RememberedPage {

@@ -3,6 +3,7 @@ import type { TrayItem } from '../../../shell/shell.js';
 import english from '../../../locales/en.json' with { type: 'json' };
 import { translate } from '../../../locales/translation.js';
 import type { ProfileView } from '../../contracts/profile.js';
+import { createReceiverHealth } from '../../domain/reception/receiver-health.js';
 import { createTray } from './tray.js';
 
 const idle = {
@@ -19,7 +20,7 @@ const idle = {
   pushHealth: {},
   receiveEstablished: true,
   stoppedByUser: false,
-  health: () => ({}),
+  health: createReceiverHealth(Date.now).snapshot,
 };
 
 function setUp(locale = 'zh-CN') {

@@ -35,7 +35,12 @@ function setUp({ distribution = 'release', feed = true, ...deps }: SetUp = {}) {
   };
   const updates = createUpdates({
     shell: {
-      app: { packaged: true, resourcesFolder, on: (event, listener) => listen(event, listener as () => void) },
+      app: {
+        packaged: true,
+        resourcesFolder,
+        executable: process.execPath,
+        on: (event, listener) => listen(event, listener as () => void),
+      },
       power: { resumed: (listener) => listen('resumed', listener) },
       updater: () => auto,
     },

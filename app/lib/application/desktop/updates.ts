@@ -9,7 +9,7 @@ import type { UpdateControllerDeps } from './update-controller.js';
 
 export interface UpdatesDeps extends Omit<UpdateControllerDeps, 'auto'> {
   shell: {
-    app: Pick<Shell['app'], 'packaged' | 'resourcesFolder' | 'on'>;
+    app: Pick<Shell['app'], 'packaged' | 'resourcesFolder' | 'executable' | 'on'>;
     power: Shell['power'];
     updater: Shell['updater'];
   };

@@ -3,9 +3,9 @@ import type { AccountContext } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { RulesObservation, RulesPolicy, RulesQuery, StoredRules } from '../../contracts/openclaw/rules.js';
 import type { ProfileView } from '../../contracts/profile.js';
+import type { ConnectionsState } from '../../contracts/sources/connections-state.js';
 import { pluginUpdatePlatforms } from '../../domain/openclaw/active-platforms.js';
 import { composeRules, isSection, validateRules } from '../../domain/openclaw/collaboration-rules.js';
-import type { ConnectionsState } from '../../domain/product.js';
 import { createSerialQueue } from '../../domain/serial-queue.js';
 import type { PluginEventInput } from './plugin-diagnostics.js';
 

@@ -40,7 +40,7 @@ function scene({ running = false, journal = '.state', saved = {}, answers = [] }
       resolve: () => step('command'),
     },
     receiver: { running: () => running, stop: () => step('stop'), resolve: () => step('running Bridge') },
-    async remote(endpoint, data) {
+    async remote(endpoint, data): Promise<any> {
       await step(`${endpoint} ${data ? JSON.stringify(data) : ''}`.trim());
       return answers.shift();
     },

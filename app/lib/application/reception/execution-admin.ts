@@ -2,19 +2,12 @@ import type { AccountContext, ServiceCall } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { OperationLease } from '../../contracts/operations.js';
 import type { ProfileView } from '../../contracts/profile.js';
+import type { DeliveryMode } from '../../contracts/reception/receiving.js';
 import { supportsVersion } from '../../domain/version.js';
 import type { ExecutionAdminHost, ResolutionAction } from '../../host/reception/execution-admin.js';
 
 type Owner = Pick<ProfileView, 'baseURL' | 'spaceId' | 'deviceId' | 'feishu'>;
 type Context = AccountContext<Owner> & { /** `bridge.json` of the account. */ readonly file: string };
-
-/** Where the account's feedback is delivered from. */
-export interface DeliveryMode {
-  mode: 'cloud' | 'migrating' | 'local';
-  /** Sent back with each step. */
-  version: number;
-  [more: string]: unknown;
-}
 
 interface Dependencies {
   captureContext(): Context;
@@ -62,15 +55,15 @@ export function createExecutionAdmin(deps: Dependencies) {
   async function migrateDelivery(lease: OperationLease): Promise<DeliveryMode> {
     const context = deps.captureContext();
     const { feishu } = context.owner;
-    const step = async (data?: object): Promise<DeliveryMode> => {
-      const answer = (await remote('/api/v1/delivery-mode', data)) as DeliveryMode;
+    const step = async (data?: object) => {
+      const answer = await remote('/api/v1/delivery-mode', data);
       context.assertCurrent();
       return answer;
     };
     if (!feishu) throw new Failure('feishu_not_configured');
     await receiver.stop(lease);
     context.assertCurrent();
-    const caps = (await remote('/api/v1/capabilities')) as { minimumDesktopVersion?: string; dispatchVersion?: number };
+    const caps = await remote('/api/v1/capabilities');
     if (!supportsVersion(deps.version(), caps.minimumDesktopVersion)) throw new Failure('desktop_update_required');
     if (!caps.dispatchVersion) throw new Failure('local_delivery_requires_upgrade');
 

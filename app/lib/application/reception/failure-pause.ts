@@ -1,6 +1,7 @@
 import { disableReceiving } from '../../clients/account/device-state.js';
 import { codeOf } from '../../contracts/failure.js';
-import type { ReceiverCore, ReceivingFailure, Run } from './receiver-state.js';
+import type { ReceivingFailure } from '../../contracts/reception/receiving.js';
+import type { ReceiverCore, Run } from './receiver-state.js';
 
 /** Gives receiving up after a failure that the Bridge can't get over. It stays off until the user starts it again. */
 export function createFailurePause({ deps, state, stop }: ReceiverCore) {

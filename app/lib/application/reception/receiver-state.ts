@@ -2,6 +2,7 @@ import type { AccountService, Capabilities, LoginSession, ServiceCall } from '..
 import type { FullStatus, RuntimeRow } from '../../contracts/desktop-status.js';
 import type { Log } from '../../contracts/log.js';
 import type { ProfileView, UpdateProfile } from '../../contracts/profile.js';
+import type { PushHealth, ReceivingFailure, StartAnswer } from '../../contracts/reception/receiving.js';
 import type { Now } from '../../contracts/time.js';
 import type { createReceiverHealth } from '../../domain/reception/receiver-health.js';
 import type { DeviceRouteIdentity } from '../../host/account/device-route-store.js';
@@ -74,31 +75,6 @@ export interface Run {
   lockConflict: boolean;
   failed: boolean;
 }
-
-/** Why receiving was given up until the user starts it again. */
-export interface ReceivingFailure extends Record<string, unknown> {
-  state: 'error';
-  error: string;
-  lastErrorAt: string;
-}
-
-export type StartAnswer =
-  | { running: true }
-  | { running: false; maintenance?: true; retrying?: true }
-  | { canceled: true }
-  | { maintenance: true };
-
-type PushHealth = Partial<{
-  error: string;
-  phase: string;
-  duration_ms: number;
-  connection_ms: number;
-  retryAttempt: number;
-  retryStartedAt: number | null;
-  nextRetryAt: number | null;
-  checkedAt: string;
-  lastConnectedAt: string;
-}>;
 
 export const freshState = () => ({
   run: null as Run | null,

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { createReceiverHealth } from '../../domain/reception/receiver-health.js';
 import { receiverStatus, type ReceiverState } from './receiver-status.js';
 
 const receiver: ReceiverState = {
@@ -15,7 +16,7 @@ const receiver: ReceiverState = {
   pushHealth: {},
   receiveEstablished: false,
   stoppedByUser: false,
-  health: () => ({}),
+  health: createReceiverHealth(Date.now).snapshot,
 };
 
 it.each([

@@ -1,5 +1,6 @@
 import type { FullStatus } from '../../contracts/desktop-status.js';
 import type { ProfileView } from '../../contracts/profile.js';
+import type { PushHealth, ReceiverHealth } from '../../contracts/reception/receiving.js';
 
 /** What others read of the receiver. */
 export interface ReceiverState {
@@ -8,15 +9,15 @@ export interface ReceiverState {
   readonly starting: unknown;
   readonly startupRecovery: FullStatus['receivingRetry'] | undefined;
   readonly stopping: boolean;
-  readonly receivingFailure: Record<string, unknown> | null | undefined;
+  readonly receivingFailure: FullStatus['receivingFailure'] | undefined;
   readonly runtimeError: string;
   readonly reconnecting: boolean;
   readonly pushEnabled: boolean;
   readonly pushState: FullStatus['pushState'];
-  readonly pushHealth: Record<string, unknown>;
+  readonly pushHealth: PushHealth;
   readonly receiveEstablished: boolean;
   readonly stoppedByUser: boolean;
-  health(): Record<string, unknown>;
+  health(): ReceiverHealth;
 }
 
 export function receiverStatus(receiver: ReceiverState, profile: Pick<ProfileView, 'paused'> | null) {

@@ -86,7 +86,7 @@ function scene({ profile = {}, program = obedient }: { profile?: Partial<Profile
     },
     requireProfile: () => world.profile!,
     gate: { busy: () => world.busy, callbacksBusy: () => false, quitting: () => false },
-    async api(endpoint, data, signal) {
+    async api(endpoint, data, signal): Promise<any> {
       calls.push(data === undefined ? endpoint : `${endpoint} ${JSON.stringify(data)}`);
       await world.before(endpoint);
       signal?.throwIfAborted();

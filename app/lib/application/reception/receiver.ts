@@ -1,9 +1,10 @@
 import { codeOf, Failure } from '../../contracts/failure.js';
+import type { StartAnswer } from '../../contracts/reception/receiving.js';
 import { createReceiverHealth } from '../../domain/reception/receiver-health.js';
 import { createBridgeRuns } from './bridge-run.js';
 import { createDeviceCheck } from './device-check.js';
 import { createFailurePause } from './failure-pause.js';
-import { freshState, type ReceiverCore, type ReceiverDependencies, type StartAnswer } from './receiver-state.js';
+import { freshState, type ReceiverCore, type ReceiverDependencies } from './receiver-state.js';
 import { reviewReceptionError, type ReviewTarget } from './review-reception.js';
 import { createStartAttempts } from './start-attempt.js';
 import { createGates } from './start-gates.js';

@@ -2,8 +2,9 @@ import type { AccountContext } from '../../contracts/account.js';
 import type { DesktopStatus, RuntimeRow } from '../../contracts/desktop-status.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
+import type { ConnectionsState } from '../../contracts/sources/connections-state.js';
 import { systemTimers, type TimerHandle, type Timers } from '../../contracts/time.js';
-import { sourceReady, type ConnectionsState } from '../../domain/product.js';
+import { sourceReady } from '../../domain/product.js';
 
 type Owner = Pick<ProfileView, 'openClawPaused' | 'runtimes' | 'integration' | 'setupPrepared'>;
 type Context = AccountContext<Owner>;

@@ -15,7 +15,7 @@ test('the picture of a mark comes from here, else from the storage of the servic
   const inbox = join(temporaryFolder(), 'signals.sqlite');
   captureCollaborationSignals(inbox, [mark(1), mark(2)], new Map([[hex(1), pixel]]));
   captureGithubSignals(inbox, [githubComment(3)]);
-  let answer: unknown = {};
+  let answer: any = {};
   let type = 'image/png; charset=binary';
   const { matches, read } = createSignalAttachments({
     captureContext: () => ({ assertCurrent() {} }) as unknown as AccountContext<ProfileView>,

@@ -1,6 +1,7 @@
 import type { AccountContext, ServiceCall } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
+import type { SignalPicture } from '../../contracts/service-answers.js';
 import { readBrowserMarkScreenshot, readSignalEvent } from '../../repositories/reception/signal-inbox.js';
 
 interface Dependencies {
@@ -18,7 +19,7 @@ export function createSignalAttachments({ captureContext, inboxFile, request, sc
   return {
     matches: (endpoint: string) => form.test(endpoint),
 
-    async read(endpoint: string, signal?: AbortSignal): Promise<{ data: string } | { deleted: boolean }> {
+    async read(endpoint: string, signal?: AbortSignal): Promise<SignalPicture> {
       const [, id = '', attachment = ''] = form.exec(endpoint) ?? [];
       const context = captureContext();
       const inbox = inboxFile(context.owner);

@@ -6,7 +6,7 @@ function capabilities(offered: Record<string, unknown>, grant: () => unknown = (
   const state = { scope: 'one', time: 0 };
   const { read, forget } = createSignalCapabilities({
     changeScope: () => state.scope,
-    async request(endpoint) {
+    async request(endpoint): Promise<any> {
       calls.push(endpoint);
       return endpoint === '/api/v1/capabilities' ? offered : grant();
     },

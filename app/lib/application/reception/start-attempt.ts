@@ -1,9 +1,10 @@
 import { codeOf, Failure } from '../../contracts/failure.js';
+import type { StartAnswer } from '../../contracts/reception/receiving.js';
 import type { ServiceCall } from '../../contracts/account.js';
 import { receiverDiagnosticMessage, startServiceError } from '../../domain/reception/receiver-health.js';
 import { isCode } from '../../domain/reception/receiver-record.js';
 import { receptionRetryDelay, retryableServiceError } from '../../domain/reception/reception-state.js';
-import type { ReceiverCore, StartAnswer } from './receiver-state.js';
+import type { ReceiverCore } from './receiver-state.js';
 import type { Attempt } from './start-gates.js';
 
 /** One start, from the first question to the running Bridge or the reason why there is none. */

@@ -20,11 +20,6 @@ export interface Attempt {
   routeDevice(caps: Capabilities): Promise<DeviceRouteIdentity>;
 }
 
-interface DeliveryMode {
-  mode?: string;
-  inFlight?: { unknown?: boolean }[];
-}
-
 /** Settles the account with the service, gate by gate, and launches the Bridge when all are open. */
 export function createGates(
   core: Pick<ReceiverCore, 'deps' | 'state'>,
@@ -41,19 +36,18 @@ export function createGates(
     state.receivedEnabled = caps.receivedAckVersion === 2;
     const official = deps.account.profile?.mode === 'official';
     if (official && !officialProtocolReady(caps)) throw new Failure('service_protocol_not_ready');
-    const minimum = caps.minimumDesktopVersion as string | undefined;
-    if (!supportsVersion(deps.version(), minimum)) throw new Failure('desktop_update_required');
+    if (!supportsVersion(deps.version(), caps.minimumDesktopVersion)) throw new Failure('desktop_update_required');
     if (caps.dispatchVersion && caps.dispatchVersion !== 1) throw new Failure('unsupported_dispatch_version');
   }
 
   /** Feedback is delivered from this computer. Gives the account's state. */
   async function deliverLocally(attempt: Attempt): Promise<unknown> {
     const { guard, send } = attempt;
-    const account = (await send('/api/v1/state')) as { delivery?: DeliveryMode };
+    const account = await send('/api/v1/state');
     guard();
     let { delivery } = account;
     if (delivery?.mode !== 'local') {
-      delivery = (await send('/api/v1/delivery-mode', { action: 'upgrade' })) as DeliveryMode;
+      delivery = await send('/api/v1/delivery-mode', { action: 'upgrade' });
       if (delivery.mode !== 'local') {
         const lost = delivery.inFlight?.some(({ unknown }) => unknown);
         throw new Failure(lost ? 'migration_outcome_unknown' : 'migration_in_flight');
@@ -109,7 +103,7 @@ export function createGates(
   return async function pass(attempt: Attempt): Promise<void> {
     const { guard, send } = attempt;
     if (state.run) return;
-    const caps = (await send('/api/v1/capabilities')) as Capabilities;
+    const caps = await send('/api/v1/capabilities');
     guard();
     assertSupported(caps);
     const { integration, openClawPaused } = deps.account.profile ?? {};

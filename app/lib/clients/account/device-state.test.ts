@@ -11,7 +11,7 @@ test.each([
   [2, true, false, undefined, ['/api/v1/device-state']],
   [2, false, true, 'login_required', ['/api/v1/device-state']],
 ])('version %s, enabled %s, manual %s', async (deviceStateVersion, enabled, manual, failure, calls) => {
-  const call = vi.fn(async () => ({ device: { enabled } }));
+  const call = vi.fn(async (): Promise<any> => ({ device: { enabled } }));
   const result = enableReceiving({ deviceStateVersion }, manual, call);
   if (failure) await expect(result).rejects.toThrow(failure);
   else await result;

@@ -1,4 +1,5 @@
 import type { Artifact, DeliveryTarget, EventBody, EventItem, WorkContext } from '../../data-contracts/index.js';
+import type { ReviewFeedback } from '../sources/reviews.js';
 import type { GeneratedCopy } from './relationship-views.js';
 
 /* What the window reads of events. Unlike everywhere else, times are Unix seconds here. */
@@ -10,7 +11,7 @@ export interface ShownTarget extends Omit<DeliveryTarget, 'relationship' | 'obse
   runtime?: WorkContext['runtime'];
 }
 
-interface ShownEvent extends GeneratedCopy {
+interface Headline extends GeneratedCopy {
   id: string;
   title: string;
   text?: string;
@@ -18,8 +19,7 @@ interface ShownEvent extends GeneratedCopy {
 }
 
 /** An event of the stored history. */
-export interface StoredEvent
-  extends ShownEvent, Omit<EventBody, keyof ShownEvent | 'observed_at' | 'targets' | 'object'> {
+export interface StoredEvent extends Headline, Omit<EventBody, keyof Headline | 'observed_at' | 'targets' | 'object'> {
   time_unit: 'unix_s';
   object?: Artifact & { externalId: string };
   targets: ShownTarget[];
@@ -30,7 +30,7 @@ export interface StoredEvent
 }
 
 /** A saved signal that no stored event stands for. */
-export interface SavedSignal extends ShownEvent {
+export interface SavedSignal extends Headline {
   saved_signal: true;
   provider: string;
   source_url: string;
@@ -48,7 +48,7 @@ export interface SavedSignal extends ShownEvent {
   handling?: 'record';
   occurred_at?: number;
   release_tag?: string;
-  matched_scopes?: unknown;
+  matched_scopes?: string[];
   instance?: string;
   intake?: string;
   source_event_id?: string;
@@ -72,4 +72,45 @@ export interface EventDetail {
   event: EventRow;
   targets: EventRow['targets'];
   text?: string;
+}
+
+/**
+ * Whatever is shown as an event: one of the history, a saved signal, one comment of either, or the feedback of a website
+ * review. Which members there are depends on where it comes from.
+ */
+export interface ShownEvent extends ShownItem, Partial<Omit<ReviewFeedback, 'id'>> {
+  id?: string;
+  provider?: string;
+  object?: { provider?: string; kind?: string; title?: string; url?: string };
+  source_event_id?: string;
+  identity_kind?: string;
+  event_kind?: string;
+  event_items?: readonly ShownItem[];
+  batch_items?: readonly ShownItem[];
+  repo?: string;
+  pr_number?: string | number;
+  release_tag?: string;
+  created_at?: number | null;
+  received_at?: number | null;
+  updated_at?: number | null;
+  occurred_at?: number;
+  targets?: readonly ShownResult[];
+  binding_status?: string;
+  handling?: string;
+  notification_error?: string;
+  saved_signal?: boolean;
+  matched_scopes?: string[];
+  instance?: string;
+  intake?: string;
+  attachment_id?: string;
+  share_device?: string;
+  /** The id of the review's feedback. */
+  feedbackId?: string;
+}
+
+/** What became of an event in one place. */
+export interface ShownResult extends Partial<Omit<ShownTarget, 'status'>> {
+  status?: string;
+  /** The name was made up from the address. */
+  generated_destination_name?: boolean;
 }

@@ -29,7 +29,3 @@ export interface RelationshipAnswers {
 }
 
 export type RelationshipAnswer = RelationshipAnswers[keyof RelationshipAnswers];
-
-export type AskRelationships = <Request extends RelationshipRequest>(
-  input: Request,
-) => Promise<RelationshipAnswers[Request['action']]>;

@@ -1,4 +1,5 @@
 import type { IntegrationRecord } from '../profile.js';
+import type { AskByAction } from '../service-answers.js';
 import type { PluginDiagnosticsSnapshot } from './plugin-diagnostics.js';
 import type { PluginUpdate } from './plugin-update.js';
 
@@ -42,7 +43,4 @@ export interface IntegrationAnswers {
   reload: IntegrationResult;
 }
 
-/** Each action has its own answer. */
-export type ExecuteIntegration = <Input extends IntegrationInput>(
-  input: Input,
-) => Promise<IntegrationAnswers[Input['action']]>;
+export type ExecuteIntegration = AskByAction<IntegrationInput, IntegrationAnswers>;

@@ -59,7 +59,7 @@ export interface ReminderSettings {
 
 /** What the window asks. Which members count depends on the action. */
 export interface ReminderInput extends ReminderSettings {
-  action: 'status' | 'lookup' | 'groups' | 'save' | 'policy' | 'toggle' | 'remove' | 'test' | 'delivery';
+  action: keyof ReminderAnswers;
   id?: string;
   settings?: ReminderSettings;
   provider?: ReminderProvider;
@@ -119,8 +119,19 @@ export interface ReminderStatus {
   recent: (ReminderResult & { event_id: string; title: string })[];
 }
 
-export type ReminderAnswer =
-  ReminderStatus | ReminderChoice | { items: ReminderChoice[]; cursor: string } | { ok: true };
+export interface ReminderAnswers {
+  status: ReminderStatus;
+  save: ReminderStatus;
+  policy: ReminderStatus;
+  toggle: ReminderStatus;
+  remove: ReminderStatus;
+  test: ReminderStatus;
+  lookup: ReminderChoice;
+  groups: { items: ReminderChoice[]; cursor: string };
+  delivery: { ok: true };
+}
+
+export type ReminderAnswer = ReminderAnswers[keyof ReminderAnswers];
 
 /** The older commands for the account's one Feishu app. */
 export interface LegacyReminderInput {

@@ -1,4 +1,17 @@
-/** What the window asks about the connections of one agent, `{ runtime, action, … }` to `/api/v1/runtimes`. */
+import type { RuntimeRow } from '../desktop-status.js';
+import type { NativeUpdatePlan } from './plugin-releases.js';
+
+/** What `{ runtime, action, … }` to "/api/v1/runtimes" answers, by action. */
+export interface RuntimeAnswers extends ConnectionAnswers {
+  'refresh-updates': NativeUpdatePlan;
+  /** All installations, like after every change of one. */
+  update: RuntimeRow[];
+  toggle: RuntimeRow[];
+  install: RuntimeRow[];
+  'set-access': void;
+}
+
+/** Those about the connections of one agent. */
 export interface ConnectionAnswers {
   list: ConnectionRow[];
   scan: FoundConnection[];

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import english from '../../../locales/en.json' with { type: 'json' };
 import { translate } from '../../../locales/translation.js';
+import type { ShownEvent } from '../../contracts/artifacts/event-views.js';
 import {
   browserEventLabel,
   conversationResultText,
   eventDisplayTitle,
   eventSourceLabel,
-  type ShownEvent,
 } from './event-labels.js';
 
 test.each<[event: ShownEvent, title: string, source: string]>([

@@ -1,10 +1,5 @@
+import type { ShownEvent, ShownResult } from '../../contracts/artifacts/event-views.js';
 import { eventPlatformName } from './event-presentation.js';
-
-/** What the window knows of an event: one kept on this computer, or the feedback of a website review. */
-export interface ShownEvent {
-  [field: string]: any;
-  event_items?: readonly Record<string, any>[];
-}
 
 type Localize = (text: string) => string;
 const asItIs: Localize = (text) => text;
@@ -125,14 +120,14 @@ function mailboxOf(link: unknown): string {
 /** What became of the delivery into the original conversation: for one target, or for an event without any. */
 export function conversationResultText(
   event: ShownEvent,
-  target?: Record<string, any> | null,
+  target?: ShownResult | null,
   localize = asItIs,
 ): string {
   const platform = localize(eventPlatformName(providerOf(event)));
   return localize(resultTemplate(event, target, platform)).replace('{p0}', () => platform);
 }
 
-function resultTemplate(event: ShownEvent, target: Record<string, any> | null | undefined, platform: string): string {
+function resultTemplate(event: ShownEvent, target: ShownResult | null | undefined, platform: string): string {
   const status: string = target?.status ?? '';
   if (status === 'skipped' && target?.skip_reason === 'confirmed_self_reply') {
     return platform === 'Notion'
@@ -150,8 +145,8 @@ function resultTemplate(event: ShownEvent, target: Record<string, any> | null | 
       ? '这条 {p0} 事件没有产生需要 AI 处理的新交办，因此只作记录。'
       : '这条 {p0} 事件只作了记录。历史记录没有保存具体的跳过原因。';
   }
-  const isReminder = ({ target_type }: Record<string, any>) => target_type === 'feishu' || target_type === 'lark';
-  if (!target && (event.targets as Record<string, any>[] | undefined)?.some(isReminder)) {
+  const isReminder = ({ target_type }: ShownResult) => target_type === 'feishu' || target_type === 'lark';
+  if (!target && event.targets?.some(isReminder)) {
     return '这条 {p0} 事件目前只有消息提醒的投递记录。';
   }
   return event.binding_status === 'registered'

@@ -44,6 +44,13 @@ test('a received task becomes an event that the stores take', () => {
   expect(JSON.stringify(event)).not.toContain('never stored');
 });
 
+test('nobody reads the end of an endless comment', () => {
+  const message = JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', body: '🙂'.repeat(60_000) });
+  const { text, event_items } = normalizeDomainEvent({ ...received, payload: { ...payload, message } });
+  expect(text).toBe(`${'🙂'.repeat(49_999)}…`);
+  expect(event_items[0]!.text).toBe(text);
+});
+
 test('tasks about one platform event share its id, others have their own', () => {
   const id = (task: string, changes = {}) =>
     normalizeDomainEvent({ ...received, id: task, payload: { ...payload, ...changes } }).id;

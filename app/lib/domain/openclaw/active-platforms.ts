@@ -1,3 +1,4 @@
+import type { ConnectionsState } from '../../contracts/sources/connections-state.js';
 import {
   batchWorkspaceProviders,
   codeHostReady,
@@ -6,7 +7,6 @@ import {
   isLive,
   workspaceAutoSubscribeReady,
   workspaceSourceConnected,
-  type ConnectionsState,
 } from '../product.js';
 
 /** The platforms from which feedback may come, always in this order. Rules and plugin updates depend on them. */

@@ -1,3 +1,4 @@
+import type { ReceiverHealth, ServiceHealth } from '../../contracts/reception/receiving.js';
 import { isCode } from './receiver-record.js';
 import { pushErrors, retryableServiceError } from './reception-state.js';
 
@@ -77,26 +78,6 @@ function pushMessage({ status, connection_error, error }: ReceiverLine): string 
   if (closed) return `推送连接已关闭（${closed}）`;
   return pushErrors.get(code) ?? '实时推送正在重试';
 }
-
-export interface ServiceHealth {
-  /** "checking" until something is confirmed; "reconnecting" while the open failure passes by itself. */
-  state: 'checking' | 'healthy' | 'reconnecting' | 'error';
-  error: string;
-  stage: string;
-  taskID?: string;
-  /** How often in a row the open failure has come. */
-  retryAttempt?: number;
-  retryStartedAt?: string | null;
-  lastSuccessAt: string | null;
-  lastReceiveAt: string | null;
-  lastErrorAt: string | null;
-}
-
-export type ReceiverHealthSnapshot = {
-  service: ServiceHealth;
-  /** The open errors of agent channels, Feishu and push. */
-  channels: Record<string, { error: string; lastErrorAt: string }>;
-};
 
 interface OpenFailure {
   state: 'reconnecting' | 'error';
@@ -198,7 +179,7 @@ export function createReceiverHealth(now: () => number) {
       return visible() !== before;
     },
 
-    snapshot: (): ReceiverHealthSnapshot => ({
+    snapshot: (): ReceiverHealth => ({
       service: { ...service },
       channels: Object.fromEntries([...channels].map(([module, channel]) => [module, { ...channel }])),
     }),

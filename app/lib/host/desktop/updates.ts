@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Shell, ShellUpdater } from '../../../shell/shell.js';
 
 export interface UpdaterHost {
-  shell: { app: Pick<Shell['app'], 'packaged' | 'resourcesFolder'>; updater: Shell['updater'] };
+  shell: { app: Pick<Shell['app'], 'packaged' | 'resourcesFolder' | 'executable'>; updater: Shell['updater'] };
   /** `tavirnDistribution` of the package metadata. */
   distribution: string | undefined;
   platform?: NodeJS.Platform;
@@ -15,5 +15,6 @@ export function releasedUpdater(host: UpdaterHost): ShellUpdater | null {
   const { shell, distribution, platform = process.platform, environment = process.env } = host;
   const released = shell.app.packaged && (distribution === 'signed' || distribution === 'release');
   if (!released || !existsSync(join(shell.app.resourcesFolder, 'app-update.yml'))) return null;
-  return shell.updater(platform === 'linux' && environment.APPIMAGE ? 'appimage' : 'platform');
+  const appImage = platform === 'linux' && shell.app.executable === environment.APPIMAGE;
+  return shell.updater(appImage ? 'appimage' : 'platform');
 }

@@ -1,3 +1,4 @@
+import type { Database } from 'better-sqlite3';
 import type { ArtifactBindingStore } from '../../contracts/artifacts/artifact-bindings.js';
 import type { RelationshipSnapshot } from '../../contracts/artifacts/relationship-snapshot.js';
 import type { Coverage, Metadata, Stored } from '../../data-contracts/index.js';
@@ -34,18 +35,29 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
 
   /** Removes a relationship with its timeline, and its artifact when nothing else refers to it. False: it isn't there. */
   function purge(statePath: string, device: string, id: string): boolean {
-    return domainDB(statePath, 'relations', (db) =>
-      transaction(db, () => {
-        const relationship = get(db, 'relationships', device, id);
-        if (!relationship) return false;
-        statement(db, 'DELETE FROM relationships WHERE device = ? AND id = ?').run(device, id);
-        const orphan = `DELETE FROM artifacts WHERE device = :device AND id = :artifact_id
-          AND NOT EXISTS (SELECT 1 FROM relationships WHERE device = :device AND artifact_id = :artifact_id)`;
-        statement(db, orphan).run({ device, artifact_id: relationship.artifact_id });
-        advance(db, device);
-        return true;
-      }),
-    );
+    return domainDB(statePath, 'relations', (db) => {
+      // To guard the artifact, SQLite would read all relationships of the device once more.
+      db.pragma('foreign_keys = OFF');
+      try {
+        return transaction(db, () => remove(db, device, id));
+      } finally {
+        db.pragma('foreign_keys = ON');
+      }
+    });
+  }
+
+  function remove(db: Database, device: string, id: string): boolean {
+    const relationship = get(db, 'relationships', device, id);
+    if (!relationship) return false;
+    statement(db, 'DELETE FROM timeline_entries WHERE device = ? AND relationship_id = ?').run(device, id);
+    statement(db, 'DELETE FROM relationships WHERE device = ? AND id = ?').run(device, id);
+    // This index alone tells the artifacts.
+    const orphan = `DELETE FROM artifacts WHERE device = :device AND id = :artifact_id AND NOT EXISTS (
+      SELECT 1 FROM relationships INDEXED BY sqlite_autoindex_relationships_2
+      WHERE device = :device AND artifact_id = :artifact_id)`;
+    statement(db, orphan).run({ device, artifact_id: relationship.artifact_id });
+    advance(db, device);
+    return true;
   }
 
   function read(statePath: string, device: string, conversationId: string): ConversationData {

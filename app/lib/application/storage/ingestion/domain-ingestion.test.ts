@@ -219,6 +219,17 @@ test('reminders are shown with their event, and how they stand while nobody send
   expect(statuses()).toEqual(['pending', 'sent']);
 });
 
+test('events that share a notice all follow it', async () => {
+  const { statePath, pass, events } = account();
+  await pass();
+  writeCommit(statePath, 1, receivedTask('a'));
+  writeCommit(statePath, 2, receivedTask('b', { payload: { source_event_id: 'source-a', object: undefined } }));
+  await pass();
+  writeNotice(statePath, 'source-a', 'sent');
+  await pass();
+  expect(events().map(({ targets }) => targets.at(-1)!.status)).toEqual(['sent', 'sent']);
+});
+
 test('a pass ends as soon as the account changes', async () => {
   const { statePath, pass, events } = account();
   await pass();
