@@ -1,5 +1,7 @@
-/** `npm run bench -- shell|store|window [options]`: each prints its figures and says whether its goals hold. */
+/** `npm run bench -- delivery|kills|shell|store|window [options]`: each prints its figures and says whether its goals hold. */
 const benches: Record<string, () => Promise<{ run(args: string[]): Promise<boolean> }>> = {
+  delivery: () => import('./delivery.js'),
+  kills: () => import('./kills.js'),
   shell: () => import('./shell.js'),
   store: () => import('./store.js'),
   window: () => import('./window.js'),

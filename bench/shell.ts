@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
-import { descendants } from '../test/support/processes.js';
 import { driveWindow } from '../test/support/web-driver.js';
+import { memoryOf } from './processes.js';
 
 /** What a bare window with such a bridge showed on a quiet machine. */
 const known = { paint: 800, memory: 234, request: 0.6 };
@@ -82,15 +82,6 @@ function painted(picture: string): boolean {
     shades.add(bytes.readUInt32LE(at));
   }
   return shades.size >= 12;
-}
-
-/** Shared pages count in parts, so the sum is what the application really takes. */
-function memoryOf(id: number): number {
-  const parts = [id, ...descendants(id).map((child) => child.id)].map((each) => {
-    const [, size = '0'] = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${each}/smaps_rollup`, 'utf8')) ?? [];
-    return Number(size);
-  });
-  return parts.reduce((sum, part) => sum + part, 0) / 1024;
 }
 
 async function measureRequest(file: string, environment: NodeJS.ProcessEnv): Promise<number> {

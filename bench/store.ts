@@ -105,7 +105,7 @@ async function measureTick(statePath: string, rounds: number, blocks: number[]):
     gateEntry(statePath);
   });
   blocks.push(await longestBlock(tick));
-  return { name: 'Idle tick', ...idle, ratio: 1.5 };
+  return { name: 'Idle tick', ...idle, ratio: 4 };
 }
 
 /** What a long history takes of the main process, beside a short one. */

@@ -1,15 +1,20 @@
 import type { AppChange } from '../lib/contracts/app-change.js';
 import type { AccountOverview, Capabilities } from '../lib/contracts/account.js';
 import type { RelationshipAnswers, RelationshipRequest } from '../lib/contracts/artifacts/relationship-requests.js';
-import type { DesktopStatus } from '../lib/contracts/desktop-status.js';
+import type { DesktopStatus, StartupStage } from '../lib/contracts/desktop-status.js';
 import type { LogExport, LogPage, LogQuery } from '../lib/contracts/desktop/diagnostics.js';
 import type { UpdateState } from '../lib/contracts/desktop/updates.js';
-import type { ExecuteIntegration, IntegrationAnswers, IntegrationInput } from '../lib/contracts/openclaw/integration.js';
+import type {
+  ExecuteIntegration,
+  IntegrationAnswers,
+  IntegrationInput,
+} from '../lib/contracts/openclaw/integration.js';
 import type { RulesPolicy, RulesQuery } from '../lib/contracts/openclaw/rules.js';
 import type { Preferences, PreferencesPatch } from '../lib/contracts/preferences.js';
 import type { DeliveryMode, StartAnswer } from '../lib/contracts/reception/receiving.js';
 import type { LegacyReminderInput, ReminderAnswers, ReminderInput } from '../lib/contracts/reception/reminders.js';
 import type { DeviceNotificationsAnswer, DeviceNotificationsInput } from '../lib/contracts/reception/signals.js';
+import type { LocalData } from '../lib/contracts/storage/local-data.js';
 import type { AskByAction, AskService } from '../lib/contracts/service-answers.js';
 
 type Input = Record<string, unknown>;
@@ -40,7 +45,7 @@ export interface Requests {
   copy(text: string): { ok: true };
   account(): AccountOverview;
   accountAvatar(): string;
-  storage(): { path: string; bytes: number; logBytes: number; formatVersion: 2 };
+  storage(): LocalData;
   clearEventHistory(input: { confirm: boolean; authorization_revision: number }): { ok: true };
   update(input: { action: 'status' | 'check' | 'download' | 'install' | 'apply' }): UpdateState;
   connect(baseURL: string, key: string, mode?: 'self' | 'official'): { capabilities: Capabilities };
@@ -59,9 +64,6 @@ export interface Requests {
   openURL(address: string): void;
   resolve(task: string, action: 'ack' | 'fail'): { ok: true };
 }
-
-/** With "records": how many percent of the stored records have been verified. */
-export type StartupStage = 'ready' | 'keychain' | 'login' | 'service' | 'local' | `records:${number}`;
 
 export type RequestName = keyof Requests;
 export type RequestArguments<Name extends RequestName> = Parameters<Requests[Name]>;
@@ -135,11 +137,11 @@ interface AskPrecisely {
 export type TavirnBridge = {
   [Name in Exclude<RequestName, keyof AskPrecisely>]: (...args: RequestArguments<Name>) => Promise<RequestAnswer<Name>>;
 } & AskPrecisely & {
-  onChanged(listener: (change: AppChange) => void): Unsubscribe;
-  onReceiverChanged(listener: () => void): Unsubscribe;
-  onHistoryChanged(listener: (revision: number, preview: null) => void): Unsubscribe;
-  onAuthorizationChanged(listener: () => void): Unsubscribe;
-};
+    onChanged(listener: (change: AppChange) => void): Unsubscribe;
+    onReceiverChanged(listener: () => void): Unsubscribe;
+    onHistoryChanged(listener: (revision: number, preview: null) => void): Unsubscribe;
+    onAuthorizationChanged(listener: () => void): Unsubscribe;
+  };
 
 /** `window.tavirnWindow` */
 export interface WindowFacts {

@@ -85,7 +85,7 @@ export function composeCoordination(needs: Needs) {
       statusProbes: probes,
       accountOverview: accounts.overview,
       checkForUpdates: () => desktop.checkForUpdates(),
-      log,
+      log: { prune: () => Promise.all([log.prune(), runtimes.prune()]) },
       dataMaintenance: storage.maintenance,
       receiveDeviceNotifications: reception.receiveDeviceNotifications,
       notificationSettings: reception.reminders,

@@ -219,6 +219,7 @@ export function composeDesktop(needs: Needs) {
     redrawTray: tray.update,
     showWindow: mainWindow.show,
     log,
+    logged: log.idle,
   });
 
   function followMaintenance() {

@@ -14,6 +14,7 @@ import { createHermesSetup } from '../lib/host/runtimes/hermes-setup.js';
 import { createHostedSetup } from '../lib/host/runtimes/hosted-setup.js';
 import type { Manifest } from '../lib/host/runtimes/installation.js';
 import { createLocalAgents } from '../lib/host/runtimes/local-agents.js';
+import { removeOldFiles } from '../lib/host/runtimes/old-files.js';
 import { createPluginReleases } from '../lib/host/runtimes/plugin-releases.js';
 import { createRuntimeHost } from '../lib/host/runtimes/runtime-host.js';
 import { createRuntimeSummary } from '../lib/host/runtimes/runtime-summary.js';
@@ -55,6 +56,9 @@ export function composeNativeRuntimes(ground: Ground) {
     driver,
     packages,
     hermes,
+    async prune() {
+      for (const manifest of Object.values(ground.profile()?.runtimes ?? {})) await removeOldFiles(manifest, Date.now);
+    },
     codex: {
       ensureControlSocket: (manifest: Manifest, kind: string) =>
         ensureCodexControlSocket(manifest, kind, host.runCommand),

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import type { AgentAccess } from '../lib/application/runtimes/agent-access.js';
 import { createOpenClawIntegration } from '../lib/application/openclaw/integration.js';
 import { createPluginUpdates } from '../lib/application/openclaw/plugin-updates.js';
@@ -44,7 +45,11 @@ export function composeIntegration({ ground, accounts, plugins, runtimes, router
     env: environments.agentEnv,
     socket: places.socketFile,
     detect: () => runtimes.access.detect(),
-    download: (candidate) => registry.downloadNpmPlugin(candidate, places.pluginCache()),
+    async download(candidate) {
+      // Only one is installed at a time, and none is read afterwards.
+      await rm(places.pluginCache(), { recursive: true, force: true });
+      return registry.downloadNpmPlugin(candidate, places.pluginCache());
+    },
   });
   const updates = createPluginUpdates({
     account,

@@ -127,6 +127,7 @@ export function composeRuntimes({ ground, accounts, reception, openclaw, coordin
       return access.binary;
     },
     summary: native.runtime.summary,
+    prune: native.prune,
     configure,
     status,
     requests: {

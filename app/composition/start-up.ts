@@ -1,4 +1,4 @@
-import type { StartupStage } from '../bridge/requests.js';
+import type { StartupStage } from '../lib/contracts/desktop-status.js';
 
 interface Step {
   run(): unknown;

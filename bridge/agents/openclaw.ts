@@ -2,9 +2,9 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import type { Now } from '../../app/lib/contracts/time.js';
+import { isAlive } from '../../app/lib/host/processes.js';
 import { timeLimit, type Agent, type Order, type Outcome, type Progress } from './agent.js';
 import { checkConversation, type AskOpenClaw } from './openclaw-gateway.js';
-import { isAlive } from './processes.js';
 
 interface Needs {
   binary: string;

@@ -1,7 +1,14 @@
-import { expect, test } from 'vitest';
+import { randomBytes } from 'node:crypto';
+import { expect, onTestFinished, test } from 'vitest';
 import type { EventList } from '../../app/lib/contracts/artifacts/event-views.js';
-import type { LocalService } from '../../service/server.js';
-import { connectedOpenClaw } from '../support/connected-openclaw.js';
+import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
+import { startService, type LocalService } from '../../service/server.js';
+import { startApplicationProcess } from '../support/application.js';
+import { placeBridge } from '../support/bridge-program.js';
+import { connectedOpenClaw, leadingTo } from '../support/connected-openclaw.js';
+import { hurriedClock } from '../support/hurried-clock.js';
+import { temporaryFolder } from '../support/temporary.js';
+import { testVault } from '../support/vault.js';
 
 const url = 'https://github.com/ann/garden/pull/7';
 
@@ -46,3 +53,41 @@ test('answers that get lost, come late or come twice cost no comment, and bring 
   const prompts = (await openclaw.transcript(chat)).map(({ message }) => message);
   expect(comments.map((text) => prompts.filter((prompt) => prompt.includes(text)).length)).toEqual([1, 1]);
 }, 80_000);
+
+test('after ten minutes without the service, all that waited there arrives by itself', async () => {
+  const state = temporaryFolder();
+  const vaultKey = randomBytes(32);
+  const first = await startService({ state });
+  const { openclaw, application } = await connectedOpenClaw({ service: first, vault: testVault(vaultKey) });
+  const chat = await openclaw.open({ name: 'garden' });
+  await openclaw.say(chat, `Look after ${url}`);
+  await application.quit();
+
+  const clock = hurriedClock();
+  const environment = { ...leadingTo(openclaw), ...clock.environment };
+  const { ask, applicationFolder } = await startApplicationProcess(
+    first,
+    application.dataFolder,
+    vaultKey,
+    environment,
+  );
+  await placeBridge(applicationFolder);
+  await ask('start');
+  const status = async () => (await ask('status')).answer as FullStatus;
+  await expect.poll(status, { timeout: 20_000 }).toMatchObject({ pushState: 'connected' });
+  // Nobody has fetched it yet when the service goes.
+  for (const path of calls) first.control.fail({ path, fault: { status: 502, body: '' }, times: 1000 });
+  first.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
+  await first.stop();
+  await clock.pass(10);
+  const waiting = await status();
+  expect(waiting).toMatchObject({ running: true, paused: false, runtimeError: '' });
+  expect(waiting.pushHealth!.retryAttempt).toBeGreaterThan(9);
+
+  const second = await startService({ state });
+  onTestFinished(second.stop);
+  second.control.comment({ url, text: 'And the lilies.', author: 'bob' });
+  clock.run(10);
+  const heard = async () => (await openclaw.transcript(chat)).map(({ message }) => message).join();
+  await expect.poll(heard, { timeout: 30_000 }).toMatch(/roses.*lilies/s);
+}, 100_000);

@@ -39,7 +39,7 @@ export function accountCore({
   const log = Object.assign(
     async (_module: string, message: string, details?: Record<string, unknown>) =>
       void events.push(`log ${message} ${JSON.stringify(details ?? {})}`),
-    { prune: async () => {}, clear: async () => {} },
+    { prune: async () => {}, clear: async () => {}, idle: async () => {} },
   );
 
   const secureStorage = createSecureStorage(vault);

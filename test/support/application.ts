@@ -133,21 +133,26 @@ export async function startApplicationProcess(
   vaultKey: Buffer,
   environment?: NodeJS.ProcessEnv,
 ) {
-  const child = fork(join(import.meta.dirname, 'application-process.ts'), { execArgv: ['--import', 'tsx'] });
+  const child = fork(join(import.meta.dirname, 'application-process.ts'), {
+    execArgv: ['--import', 'tsx'],
+    env: { ...process.env, ...environment },
+  });
   const ended = once(child, 'exit');
   const stop = async () => {
     child.kill('SIGKILL');
     await ended;
   };
   onTestFinished(stop);
+  const folders = { dataFolder, applicationFolder: await applicationFolder() };
   const task: ApplicationTask = {
-    folders: { dataFolder, applicationFolder: await applicationFolder() },
+    folders,
     surroundings: surroundings(service, dataFolder, 'linux', [], environment),
     vaultKey: vaultKey.toString('hex'),
   };
   child.send(task);
   await once(child, 'message');
   return {
+    ...folders,
     pid: child.pid!,
     /** Without a warning, as a power cut does. */
     stop,

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { OpenClaw, Release } from '../../service/agents/openclaw/index.js';
+import type { LocalService } from '../../service/server.js';
 import { localService } from './account.js';
 import { startApplication } from './application.js';
 import { placeBridge } from './bridge-program.js';
@@ -13,12 +14,15 @@ export const leadingTo = (openclaw: OpenClaw) => ({
   TAVIRN_AGENT_PATH: `${openclaw.bin}:/usr/bin:/bin`,
 });
 
+interface Options {
+  release?: Release;
+  vault?: ReturnType<typeof testVault>;
+  service?: LocalService;
+}
+
 /** A user who has signed in and connected OpenClaw. */
-export async function connectedOpenClaw({
-  release,
-  vault,
-}: { release?: Release; vault?: ReturnType<typeof testVault> } = {}) {
-  const service = await localService();
+export async function connectedOpenClaw({ release, vault, service: given }: Options = {}) {
+  const service = given ?? (await localService());
   const openclaw = await startOpenClaw({ service: service.address, release });
   const application = await startApplication({
     service,

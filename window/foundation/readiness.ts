@@ -14,7 +14,7 @@ export function createReadiness(state: WindowState) {
   const openClawCard = computed(() => openClawCardState(state.status, state.errors, state.busy));
 
   const agentReady = computed(() => {
-    const { runtimeRoutingVersion, runtimes = [] } = state.capabilities as Routing;
+    const { runtimeRoutingVersion, runtimes = [] } = state.capabilities;
     const routes = runtimeRoutingVersion === 1;
     if (openClawCard.value.ready && (!routes || runtimes.includes('openclaw'))) return true;
     return routes && (state.status.runtimes ?? []).some((row) => isRouted(row, runtimes));
@@ -22,7 +22,7 @@ export function createReadiness(state: WindowState) {
 
   const hasRules = computed(() => {
     const { providers = [], rules = {} } = state.rules ?? {};
-    return (providers as string[]).some((id) => Object.hasOwn(rules, id) && String(rules[id] ?? '').trim());
+    return providers.some((id) => Object.hasOwn(rules, id) && rules[id]?.trim());
   });
 
   const configured = computed(
@@ -33,7 +33,7 @@ export function createReadiness(state: WindowState) {
     const { status, capabilities, errors } = state;
     if (status.runtimeError || !status.connected) return status.runtimeError ?? '';
     const agentError = !status.runtimes?.some(({ ready }) => ready) && status.integration?.error;
-    if (agentError) return agentError as string;
+    if (agentError) return agentError;
     const isKnown = state.initialized && Object.keys(capabilities).length > 0 && !errors.capabilities;
     return isKnown && !protocolReady.value ? 'service_protocol_not_ready' : '';
   });
@@ -74,11 +74,6 @@ export function createReadiness(state: WindowState) {
     receivingControlState,
     inlineNoticeVisible,
   };
-}
-
-interface Routing {
-  runtimeRoutingVersion?: number;
-  runtimes?: string[];
 }
 
 const isRouted = (row: { runtime: string; enabled?: boolean; ready: boolean }, runtimes: string[]) =>

@@ -16,7 +16,8 @@ export type SettingsSection = '' | 'general' | 'account' | 'storage' | 'diagnost
 
 export interface DiagnosticsRequest {
   task: string;
-  result: unknown;
+  /** What became of the delivery that it is about. */
+  result: { status: string; error?: string; /** Unix seconds. */ updated?: number | null } | null;
   module: string;
 }
 

@@ -31,7 +31,7 @@ test('the initial load fills the window for the account, and stops at the status
   await home.loadInitialState();
   const { state } = home;
   expect(state.initialized).toBe(true);
-  expect(state.usage?.usage.events).toBe(1284);
+  expect(state.usage?.usage?.events).toBe(1284);
   expect(state.rules?.revision).toBe(4);
   expect(state.recent).toHaveLength(5);
   expect(home.configured.value).toBe(true);
@@ -191,7 +191,7 @@ test('rules that were written meanwhile stand against an older answer', async ()
   scripted.answer('agentRules', () => slow.answer);
   const reading = readAgentRules({ force: true });
   scripted.answer('agentRules', () => ({ revision: 6 }));
-  await writeAgentRules({ action: 'set' });
+  await writeAgentRules({ action: 'save' });
   slow.resolve({ revision: 5 });
   expect(await reading).toEqual({ revision: 6 });
   expect(state.rules).toEqual({ revision: 6 });

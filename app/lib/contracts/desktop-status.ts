@@ -4,6 +4,7 @@ import type { IntegrationOperation } from './openclaw/integration.js';
 import type { PluginUpdate } from './openclaw/plugin-update.js';
 import type { PreferencesSnapshot } from './preferences.js';
 import type { PushHealth, ReceiverHealth, ReceivingFailure } from './reception/receiving.js';
+import type { ExecutionRecord } from './runtimes/installation.js';
 import type { NativeUpdatePlan } from './runtimes/plugin-releases.js';
 
 /** The maintenance state of the official service. */
@@ -31,8 +32,18 @@ export interface RuntimeRow {
   connectionCount: number;
   ready: boolean;
   error: string;
-  execution?: unknown;
+  execution?: LatestExecution;
   launchCommand?: string;
+}
+
+/** The latest delivery to an installation. */
+export interface LatestExecution extends Pick<
+  ExecutionRecord,
+  'reference' | 'phase' | 'error' | 'queue_accepted' | 'resumed' | 'started' | 'finished'
+> {
+  turn_associated: boolean;
+  artifact_status: 'not_verified';
+  reply_status: 'not_verified';
 }
 
 /** During official maintenance the status record holds nothing else. */
@@ -100,3 +111,6 @@ export interface FullStatus extends PreferencesSnapshot {
 }
 
 export type DesktopStatus = MaintenanceStatus | FullStatus;
+
+/** With "records": how many percent of the stored records have been verified. */
+export type StartupStage = 'ready' | 'keychain' | 'login' | 'service' | 'local' | `records:${number}`;

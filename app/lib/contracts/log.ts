@@ -7,4 +7,6 @@ export type Log = (module: string, message: string, details?: Record<string, unk
 export interface Logger extends Log {
   prune(): Promise<void>;
   clear(): Promise<void>;
+  /** Resolves when everything so far is written. */
+  idle(): Promise<void>;
 }

@@ -52,6 +52,7 @@ export function createLogger(root: () => string, secrets: () => Secrets, now: No
       queued((folder, known) => write(folder, known, { module, message, details })),
     {
       prune: () => queued(prune),
+      idle: queue.idle,
       clear: () =>
         queued(async (folder) => {
           pruned.delete(folder);

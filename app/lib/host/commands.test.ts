@@ -16,6 +16,14 @@ test('ends everything that a command started with it', async () => {
   expect(existsSync(join(folder, 'late'))).toBe(false);
 });
 
+test('what a command leaves running stays, and nobody waits for it', async () => {
+  const folder = temporaryFolder();
+  const starter = executable(join(folder, 'starter'), `(sleep 2.5; touch ${folder}/late) &\necho started`);
+  const output = await runCommand(starter, [], { ...options, timeout: 2000 });
+  expect(output).toEqual({ stdout: 'started\n', stderr: '' });
+  await expect.poll(() => existsSync(join(folder, 'late')), { timeout: 5000 }).toBe(true);
+});
+
 test.each([
   ['echo text; echo problem >&2; exit 3', { exitCode: 3, stdout: 'text\n', stderr: 'problem\n', timedOut: false }],
   ['while true; do echo 0123456789; done', { tooLong: true, timedOut: false }],

@@ -51,6 +51,9 @@ export class CommandError extends Error implements CommandOutput {
   }
 }
 
+/** Milliseconds for what a program has written but nobody has read when it ends. */
+const lastWords = 1000;
+
 /**
  * Runs a program without a shell. At its limit everything that it started ends with it: a launcher's child would go on
  * writing.
@@ -59,6 +62,10 @@ export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutp
   new Promise((resolve, reject) => {
     const child = spawn(executable, args, { env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
     let ended: Pick<CommandOutcome, 'timedOut' | 'tooLong'> | undefined;
+    const stopListening = () => {
+      child.stdout.destroy();
+      child.stderr.destroy();
+    };
     const end = (reason: typeof ended) => {
       ended ??= reason;
       try {
@@ -67,8 +74,7 @@ export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutp
         // It has ended meanwhile.
       }
       // Whoever left the group could hold them open.
-      child.stdout.destroy();
-      child.stderr.destroy();
+      stopListening();
     };
     const collect = (stream: NodeJS.ReadableStream) => {
       const chunks: Buffer[] = [];
@@ -82,11 +88,16 @@ export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutp
     };
     const stdout = collect(child.stdout);
     const stderr = collect(child.stderr);
-    const limit = setTimeout(() => end({ timedOut: true }), timeout);
+    let limit = setTimeout(() => end({ timedOut: true }), timeout);
 
     child.on('error', (cause) => {
       clearTimeout(limit);
       reject(new CommandError(executable, { code: systemCode(cause), cause }));
+    });
+    child.on('exit', () => {
+      clearTimeout(limit);
+      // What it has started to stay, such as a server, may hold on to its outputs. Whoever was busy reads them first.
+      limit = setTimeout(() => setImmediate(stopListening), lastWords);
     });
     child.on('close', (exitCode, signal) => {
       clearTimeout(limit);

@@ -1,6 +1,6 @@
 import { requestNames, type TavirnBridge } from '../../../app/bridge/requests.js';
 import type { AppChange, ChangeType } from '../../../app/lib/contracts/app-change.js';
-import type { DesktopStatus, FullStatus } from '../../../app/lib/contracts/desktop-status.js';
+import type { DesktopStatus } from '../../../app/lib/contracts/desktop-status.js';
 import type { Preferences } from '../../../app/lib/contracts/preferences.js';
 import * as data from './account-data.js';
 import { integration, pluginDiagnostics, scriptedAgents } from './agent-data.js';
@@ -14,7 +14,7 @@ export interface ScriptedBridge {
   calls: [name: string, ...args: unknown[]][];
   status: DesktopStatus;
   /** Changes the status as the main process would, with a hint. */
-  update(patch: Partial<FullStatus>): void;
+  update(patch: object): void;
   publish(type: ChangeType, entityId?: string): void;
   relationships: ReturnType<typeof scriptedRelationships>;
   /** Replaces the answers of a request; a code makes it fail the way the real bridge does. */
@@ -41,7 +41,7 @@ export function scriptedBridge(
     for (const listener of listeners) listener(change);
   }
 
-  function update(patch: Partial<FullStatus>) {
+  function update(patch: object) {
     status = { ...status, ...patch } as DesktopStatus;
     publish('receiver.changed');
   }

@@ -1,4 +1,4 @@
-import { spawn, type ChildProcessByStdio } from 'node:child_process';
+import { spawn, type ChildProcess, type ChildProcessByStdio } from 'node:child_process';
 import { once } from 'node:events';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
@@ -31,8 +31,15 @@ export type StoreProcess = ChildProcessByStdio<null, Readable, null>;
 
 export function start(script: string, task: object): StoreProcess {
   const child = spawn(process.execPath, [script, JSON.stringify(task)], { stdio: ['ignore', 'pipe', 'inherit'] });
-  onTestFinished(() => void child.kill('SIGKILL'));
+  onTestFinished(() => killed(child));
   return child;
+}
+
+/** Until then it may write into a folder that is being removed. */
+async function killed(child: ChildProcess | undefined): Promise<void> {
+  if (!child || child.exitCode !== null || child.signalCode !== null) return;
+  child.kill('SIGKILL');
+  await once(child, 'exit');
 }
 
 /** Its last words, and whether it was killed. */
@@ -47,9 +54,19 @@ export async function ended(child: StoreProcess): Promise<{ killed: boolean; out
 
 /** Ends once a process has waited at the store's closed gate for as long as any may: whoever is quicker didn't wait. */
 export async function waitAtGate(statePath: string): Promise<'waited at the gate'> {
-  const script = await bundle('process.ts', temporaryFolder());
-  const child = spawn(process.execPath, [script, JSON.stringify({ statePath, work: 'enter' })], { stdio: 'ignore' });
-  onTestFinished(() => void child.kill('SIGKILL'));
-  await once(child, 'close');
+  const building = bundle('process.ts', temporaryFolder());
+  let child: ChildProcess | undefined;
+  let finished = false;
+  // The test may have got its answer from elsewhere long before.
+  onTestFinished(async () => {
+    finished = true;
+    await building;
+    await killed(child);
+  });
+  const script = await building;
+  if (!finished) {
+    child = spawn(process.execPath, [script, JSON.stringify({ statePath, work: 'enter' })], { stdio: 'ignore' });
+    await once(child, 'close');
+  }
   return 'waited at the gate';
 }

@@ -1,5 +1,6 @@
 import { effectScope, reactive, watch } from 'vue';
 import type { AppChange } from '../../../app/lib/contracts/app-change.js';
+import type { StartupStage } from '../../../app/lib/contracts/desktop-status.js';
 import type { Now, TimerHandle, Timers } from '../../../app/lib/contracts/time.js';
 import type { PageHandle } from '../../pages.js';
 import { isInMaintenance } from '../state.js';
@@ -13,7 +14,7 @@ interface Deps {
   page(): PageHandle | null | undefined;
 }
 
-export type StartupPhase = 'local' | 'records' | 'keychain' | 'service' | 'login';
+export type StartupPhase = Exclude<StartupStage, 'ready' | `records:${number}`> | 'records';
 
 export interface Startup {
   phase: StartupPhase;

@@ -3,7 +3,7 @@ import type { ReviewFeedbackPage } from '../../../app/lib/contracts/sources/revi
 import type { Now } from '../../../app/lib/contracts/time.js';
 
 export interface CollaborationQuery {
-  action: 'recent' | 'events';
+  action: string;
   authorization_revision?: number;
   platform?: string;
   target?: string;

@@ -93,7 +93,10 @@ export function createConnectionState({ state, api, generation, errorText, stora
   }
 
   /** The platforms in the order in which they first became ready, kept by account across starts. */
-  function observeConnectionOrder(catalogue: readonly CatalogEntry[], cards: readonly ConnectionCard[]) {
+  function observeConnectionOrder(
+    catalogue: readonly Pick<CatalogEntry, 'id' | 'builtIn'>[],
+    cards: readonly (Pick<ConnectionCard, 'id'> & Partial<ConnectionCard>)[],
+  ) {
     const eligible = catalogue.filter(({ builtIn }) => !builtIn).map(({ id }) => id);
     const scope = accountScope(state);
     const key = scope && `tavirn:integration-order:${scope}`;

@@ -1,5 +1,5 @@
-import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import type { Ref } from 'vue';
+import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import type { BridgeClient } from '../bridge-client.js';
 import { isInMaintenance, type WindowState } from '../state.js';
 
@@ -54,7 +54,11 @@ export function createInitialLoad(deps: Deps) {
     );
   }
 
-  async function readNamed(name: 'capabilities' | 'account', read: () => Promise<any>, current: () => boolean) {
+  async function readNamed<Name extends 'capabilities' | 'account'>(
+    name: Name,
+    read: () => Promise<WindowState[Name]>,
+    current: () => boolean,
+  ) {
     state.loading[name] = true;
     try {
       const answer = await read();

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createWindowState } from '../state.js';
 import { createCollaborationCache } from './collaboration-cache.js';
 import { createConnectionState } from './connection-state.js';
-import { mergeRecentFeedback, sortRecent } from './feedback-order.js';
+import { mergeRecentFeedback, sortRecent, type RecentItem } from './feedback-order.js';
 import { withReadDeadline } from './read-deadline.js';
 
 afterEach(() => vi.useRealTimers());
@@ -19,14 +19,14 @@ test('sorts feedback by time, however the time is written, and shows each item o
     { id: 'wrong', created_at: 'soon' },
     { id: 'old', created_at: 5 },
   ];
-  expect(ids(sortRecent(items))).toEqual(['newest', 'a', 'b', 'old', 'undated']);
+  expect(ids(sortRecent(items as RecentItem[]))).toEqual(['newest', 'a', 'b', 'old', 'undated']);
 });
 
 test('a merge keeps the richer text and the earlier time', () => {
-  const known = { id: 1, title: 'Known', detailed: true, created_at: 100, repo: 'a/b' };
+  const known = { id: 'one', title: 'Known', detailed: true, created_at: 100, repo: 'a/b' };
   const [detailed] = mergeRecentFeedback(
     [known],
-    [{ id: 1, title: 'Preview', created_at: 50, object: { title: 'PR' } }],
+    [{ id: 'one', title: 'Preview', created_at: 50, object: { title: 'PR' } }],
   );
   expect(detailed).toMatchObject({
     title: 'Known',
@@ -36,14 +36,16 @@ test('a merge keeps the richer text and the earlier time', () => {
     object: { title: 'PR' },
   });
 
-  const plain = { id: 1, title: 'Plain', created_at: 100 };
+  const plain = { id: 'one', title: 'Plain', created_at: 100 };
   expect(
-    mergeRecentFeedback([plain], [{ id: 1, title: 'Detailed', detailed: true, created_at: 200 }])[0],
+    mergeRecentFeedback([plain], [{ id: 'one', title: 'Detailed', detailed: true, created_at: 200 }])[0],
   ).toMatchObject({
     title: 'Detailed',
     created_at: 100,
   });
-  expect(mergeRecentFeedback([{ ...plain, title: '外部事件' }], [{ id: 1, title: 'Named' }])[0]!.title).toBe('Named');
+  expect(mergeRecentFeedback([{ ...plain, title: '外部事件' }], [{ id: 'one', title: 'Named' }])[0]!.title).toBe(
+    'Named',
+  );
 });
 
 test('a collaboration read is kept, joined, repeated when invalidated and left when nobody looks', async () => {

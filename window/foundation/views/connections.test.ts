@@ -1,8 +1,9 @@
-import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import { expect, test } from 'vitest';
+import type { Capabilities } from '../../../app/lib/contracts/account.js';
+import type { FullStatus, RuntimeRow } from '../../../app/lib/contracts/desktop-status.js';
+import type { ConnectionsState } from '../../../app/lib/contracts/sources/connections-state.js';
 import { snapshot } from '../../../test/support/scripted-window/account-data.js';
 import { errorText } from '../errors.js';
-import type { Loose } from '../state.js';
 import { runtimeConnectionSummary, targetStatusLabel } from './connections.js';
 import { membershipSummary } from './membership.js';
 import { openClawCardState } from './openclaw-card.js';
@@ -15,7 +16,7 @@ const openClaw: Partial<FullStatus> = {
   integration: installed,
 };
 
-test.each<[Partial<FullStatus>, Record<string, string>, Record<string, boolean>, string, string]>([
+test.each<[object, Record<string, string>, Record<string, boolean>, string, string]>([
   [openClaw, {}, {}, '已接入', '管理连接'],
   [{ ...openClaw, busy: true }, {}, {}, '正在处理事件', '管理连接'],
   [{ ...openClaw, openClawPaused: true }, {}, {}, '已暂停', '继续接入'],
@@ -29,10 +30,10 @@ test.each<[Partial<FullStatus>, Record<string, string>, Record<string, boolean>,
   [{ ...openClaw, integration: { installed: false } }, {}, {}, '待安装插件', '继续接入'],
   [{}, {}, {}, '待接入', '立即接入'],
 ])('the OpenClaw card, case %#', (status, errors, busy, label, cta) => {
-  expect(openClawCardState(status, errors, busy)).toMatchObject({ label, cta });
+  expect(openClawCardState(status as Partial<FullStatus>, errors, busy)).toMatchObject({ label, cta });
 });
 
-test.each<[Loose[], Loose | undefined, string]>([
+test.each<[object[], { error: string } | undefined, string]>([
   [[], undefined, '待接入'],
   [[{ enabled: false, ready: true }], undefined, '已暂停'],
   [[{ enabled: true, ready: true }, { enabled: true }], undefined, '部分实例待连接'],
@@ -41,7 +42,7 @@ test.each<[Loose[], Loose | undefined, string]>([
   [[{ enabled: true, ready: true, execution: { phase: 'waiting_user' } }], undefined, '等待确认'],
   [[{ enabled: true, ready: true }], undefined, '已接入'],
 ])('the connections of a runtime, case %#', (connections, channel, label) => {
-  expect(runtimeConnectionSummary(connections, channel).label).toBe(label);
+  expect(runtimeConnectionSummary(connections as RuntimeRow[], channel).label).toBe(label);
 });
 
 test.each([
@@ -54,11 +55,15 @@ test.each([
   expect(targetStatusLabel(target)).toBe(label);
 });
 
-const cardOf = (id: string, state: Loose, capabilities?: Loose, errors?: Record<string, string>) =>
-  platformConnections(state, capabilities, errors).find((card) => card.id === id);
+const cardOf = (
+  id: string,
+  state: ConnectionsState,
+  capabilities?: Partial<Capabilities>,
+  errors?: Record<string, string>,
+) => platformConnections(state, capabilities, errors).find((card) => card.id === id);
 
 test('shows the platforms that the service offers', () => {
-  const ids = (capabilities: Loose) => platformConnections(null, capabilities).map(({ id }) => id);
+  const ids = (capabilities: Partial<Capabilities>) => platformConnections(null, capabilities).map(({ id }) => id);
   expect(ids({})).toEqual(['github', 'feishu', 'lark', 'notion', 'system-notifications', 'gitee', 'gitlab']);
   const all = {
     googleDocsFeedbackVersion: 2,
@@ -88,7 +93,7 @@ const gitlab = (errors: string[], enabled = true) => ({
   },
 });
 
-test.each<[string, Loose, object]>([
+test.each<[string, ConnectionsState, object]>([
   ['github', snapshot, { status: '已接入', ready: true, scope: '1 个接收仓库' }],
   ['github', authorized, { status: '待同步', tone: 'warning', cta: '继续接入', identity: '@octo' }],
   [

@@ -46,7 +46,7 @@ const reminderLabels = new Map([
 
 /** Where one delivery of feedback stands. */
 export function targetStatusLabel(target: ShownResult): string {
-  const { target_type: type, status, wait_reason: waitReason, last_error: lastError } = target;
+  const { target_type: type, status = '', wait_reason: waitReason, last_error: lastError } = target;
   const isReminder = type === 'feishu' || type === 'lark';
   const reminder = isReminder && reminderLabels.get(status);
   if (reminder) return reminder;

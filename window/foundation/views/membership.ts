@@ -45,9 +45,9 @@ export function membershipSummary(account: AccountSummary) {
     label: labels.get(plan) ?? planLabel(account.plan),
     sourceLabel:
       acquisition === 'subscription'
-        ? (cycles.get(membership.billingCycle) ?? '付费订阅')
-        : (sources.get(acquisition) ?? '获取方式待读取'),
-    statusLabel: states.get(membership.status) ?? (isFree ? '基础方案' : '状态待读取'),
+        ? (cycles.get(membership.billingCycle ?? '') ?? '付费订阅')
+        : (sources.get(acquisition ?? '') ?? '获取方式待读取'),
+    statusLabel: states.get(membership.status ?? '') ?? (isFree ? '基础方案' : '状态待读取'),
     expiryLabel: '有效期',
     validity: validity(),
   };

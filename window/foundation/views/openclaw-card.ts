@@ -31,7 +31,7 @@ export const openClawStageTexts: ReadonlyMap<string, string> = new Map([
 type Slots<Value> = Readonly<Record<string, Value>>;
 
 export function openClawCardState(status: Partial<FullStatus>, errors: Slots<string>, running: Slots<boolean>) {
-  const { integration = {}, integrationOperation: operation, pluginUpdate, openClawPaused } = status;
+  const { integration = { installed: false }, integrationOperation: operation, pluginUpdate, openClawPaused } = status;
   const checking = Boolean(running.detect);
   const installing = Boolean(running.integration || operation?.running);
   const verifying = Boolean(running.agentCheck);
@@ -40,7 +40,7 @@ export function openClawCardState(status: Partial<FullStatus>, errors: Slots<str
   const { version, environmentError } = environment(status, errors);
   const environmentReady = Boolean(version) && !environmentError;
   const installed = Boolean(integration.installed);
-  const outdated = installed && !(integration.version >= 2);
+  const outdated = installed && !(Number(integration.version) >= 2);
   const integrationIssue: string =
     errors.integration ||
     operation?.error ||

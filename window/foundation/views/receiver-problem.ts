@@ -82,7 +82,7 @@ const runtimeProblem = (code: string): ReceiverProblem => ({
 
 function pushRetry(health: PushHealth, localize: (text: string) => string): ReceiverProblem {
   const error = health.error || '';
-  const phase = pushPhaseTexts.get(health.phase);
+  const phase = pushPhaseTexts.get(health.phase ?? '');
   const attempt = error.includes('timeout')
     ? localize('连接超时，正在自动重试。')
     : fillPlaceholders(localize('{p0}，正在自动重试。'), [localize(pushErrorText(error))]);
@@ -101,7 +101,7 @@ function pushRetry(health: PushHealth, localize: (text: string) => string): Rece
 }
 
 function pushFailure(failure: ReceivingFailure, localize: (text: string) => string): ReceiverProblem {
-  const phase = pushPhaseTexts.get(failure.phase);
+  const phase = pushPhaseTexts.get(failure.phase ?? '');
   return {
     id: 'push',
     title: '接收连接失败',
@@ -123,7 +123,7 @@ function serviceProblem(status: Partial<FullStatus>): ReceiverProblem | null {
     title: failure ? '客户端无法连接 Tavirn 服务' : '正在自动重连 Tavirn 服务',
     detail: serviceErrorTexts.get(code) ?? errorText(code),
     reason: code,
-    stage: receiverStageTexts.get(health.stage) ?? '接收事件',
+    stage: receiverStageTexts.get(health.stage ?? '') ?? '接收事件',
     host: hostOf(status.baseURL),
     lastSuccessAt: health.lastSuccessAt ?? null,
     tone: health.state === 'error' ? 'danger' : 'warning',

@@ -1,5 +1,5 @@
-import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import { expect, test } from 'vitest';
+import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import { receiverProblem } from './receiver-problem.js';
 import { receivingBadge, receivingControl } from './receiving.js';
 
@@ -11,7 +11,7 @@ const running: Partial<FullStatus> = {
 };
 const failure = { target: 'service', error: 'server_http_404' };
 
-test.each<[string, Partial<FullStatus>, string, string]>([
+test.each<[string, object, string, string]>([
   ['receiving', running, '正在接收', '停止接收'],
   ['connected, nothing confirmed yet', { ...running, receiveEstablished: false }, '正在连接', '取消连接'],
   ['push still connecting', { ...running, pushState: 'connecting' }, '正在连接', '取消连接'],
@@ -30,7 +30,8 @@ test.each<[string, Partial<FullStatus>, string, string]>([
   ['failed', { connected: true, runtimeError: 'receiver_start_failed' }, '需要处理', '开始接收'],
   ['never started', { connected: true }, '未启用接收', '开始接收'],
   ['signed out', {}, '尚未连接', '开始接收'],
-])('%s', (_name, status, badge, control) => {
+])('%s', (_name, given, badge, control) => {
+  const status = given as Partial<FullStatus>;
   expect([receivingBadge(status).text, receivingControl(status).label]).toEqual([badge, control]);
 });
 
@@ -39,7 +40,7 @@ test('the first start completes the setup, later ones only start', () => {
   expect(receivingControl({ connected: true, setupPrepared: true }).method).toBe('start');
 });
 
-test.each<[string, Partial<FullStatus>, object | null]>([
+test.each<[string, object, object | null]>([
   ['nothing while all is well', running, null],
   ['nothing while signed out', { ...running, connected: false, runtimeError: 'x' }, null],
   ['nothing while paused', { ...running, paused: true, reconnecting: true }, null],
@@ -70,7 +71,7 @@ test.each<[string, Partial<FullStatus>, object | null]>([
     { id: 'runtime', reason: 'network_unavailable' },
   ],
 ])('tells of %s', (_name, status, problem) => {
-  const told = receiverProblem(status);
+  const told = receiverProblem(status as Partial<FullStatus>);
   if (problem) expect(told).toMatchObject(problem);
   else expect(told).toBeNull();
 });

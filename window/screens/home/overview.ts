@@ -1,6 +1,7 @@
+import type { Connection } from '../../../app/lib/contracts/sources/connections-state.js';
 import { agentPlatforms, platformCatalog } from '../../foundation/catalogues.js';
 import { errorText } from '../../foundation/errors.js';
-import type { Loose, WindowState } from '../../foundation/state.js';
+import type { WindowState } from '../../foundation/state.js';
 import { fillTranslated, localize } from '../../foundation/translation.js';
 import { runtimeConnectionSummary, withHealthLabels } from '../../foundation/views/connections.js';
 import type { OpenClawCard } from '../../foundation/views/openclaw-card.js';
@@ -28,7 +29,7 @@ export function connectedSources(
   reviews: ReviewCounts | null,
 ): MapEntry[] {
   const cards = platformConnections(snapshot, capabilities, errors, localize)
-    .filter((card: Loose) => card.connected || card.authorized)
+    .filter((card) => card.connected || ('authorized' in card && card.authorized))
     .map((card): MapEntry & { issue?: string; attention?: boolean } =>
       card.id === 'linear' || card.id === 'clickup'
         ? { ...card, identity: workspaceIdentity(card.id, snapshot?.connections?.[card.id] ?? {}) }
@@ -41,10 +42,10 @@ export function connectedSources(
   return withHealthLabels(cards);
 }
 
-function workspaceIdentity(id: 'linear' | 'clickup', connection: Loose): string {
+function workspaceIdentity(id: 'linear' | 'clickup', connection: Connection): string {
   if (connection.needs_authorization) return localize('需要恢复');
   if (connection.display_name) return connection.display_name;
-  const live: Loose[] = (connection.scopes ?? []).filter((scope: Loose) => scope.state === 'live');
+  const live = (connection.scopes ?? []).filter((scope) => scope.state === 'live');
   if (live.length > 1) return fillTranslated(id === 'linear' ? '{p0} 个接收团队' : '{p0} 个接收任务', [live.length]);
   return live[0]?.name || localize('已授权');
 }

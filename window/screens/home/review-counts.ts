@@ -1,5 +1,4 @@
 import { onUnmounted, ref, watch } from 'vue';
-import type { Loose } from '../../foundation/state.js';
 import { useStore } from '../../foundation/store.js';
 import { useVisiblePageRefresh } from '../../foundation/visible-page-refresh.js';
 
@@ -18,7 +17,7 @@ export function useReviewCounts() {
     const begun = ++generation;
     const { capabilities, status } = state;
     if (capabilities.browserReviewVersion !== 1 || !status.connected) return;
-    const ask = (request: object): Promise<Loose> =>
+    const ask = (request: object) =>
       api.browserReviews({ ...request, authorization_revision: status.authorizationRevision });
     const { enabled } = await ask({ action: 'settings' });
     if (begun !== generation) return;

@@ -1,5 +1,4 @@
-import type { ShownEvent } from '../../../app/lib/contracts/artifacts/event-views.js';
-import type { Loose } from '../../foundation/state.js';
+import type { ShownEvent, ShownResult } from '../../../app/lib/contracts/artifacts/event-views.js';
 import { displayLanguage, localize } from '../../foundation/translation.js';
 import { isReminder } from './results.js';
 
@@ -18,8 +17,8 @@ export function formatDetailTime(value: unknown): string {
 }
 
 /** One card for each place that the event went to, reminders first. */
-export function eventResultCards(event: ShownEvent): Loose[] {
-  const targets = (event.targets ?? []) as Loose[];
+export function eventResultCards(event: ShownEvent): ShownResult[] {
+  const targets = event.targets ?? [];
   const deliveries = targets.filter((target) => !isReminder(target));
   const status = event.handling === 'record' ? 'skipped' : event.binding_status;
   if (!deliveries.length && status) {
@@ -41,11 +40,11 @@ const sentTexts = new Map([
 /** What else is known of the source, one line each. */
 export function sourceNotes(event: ShownEvent): string[] {
   const { saved_signal: saved, matched_scopes: matched = [], instance, occurred_at, share_device: device } = event;
-  const names = (matched as string[]).map((scope) => localize(scopes.get(scope) ?? scope));
+  const names = matched.map((scope) => localize(scopes.get(scope) ?? scope));
   const notes = [
     saved && names.length && `${localize('收件范围')} · ${names.join(' / ')}`,
     saved && instance,
-    occurred_at && `${localize(sentTexts.get(event.event_kind) ?? '创建于')} ${formatDetailTime(occurred_at)}`,
+    occurred_at && `${localize(sentTexts.get(event.event_kind ?? '') ?? '创建于')} ${formatDetailTime(occurred_at)}`,
     device && `${localize('来源设备')} · ${device === 'iphone' ? 'iPhone' : 'Mac'}`,
   ];
   return notes.filter((note): note is string => Boolean(note));
@@ -53,8 +52,7 @@ export function sourceNotes(event: ShownEvent): string[] {
 
 /** The whole record, for whoever looks for the cause of trouble. */
 export function technicalDetails(detail: ShownEvent): string {
-  const { event: _, ...rest } = detail;
   const source = detail.source_event_id || null;
   const kind = detail.identity_kind || (source ? 'source_event' : 'unknown');
-  return JSON.stringify({ ...rest, source_event_id: source, identity_kind: kind }, null, 2);
+  return JSON.stringify({ ...detail, source_event_id: source, identity_kind: kind }, null, 2);
 }

@@ -1,14 +1,13 @@
 import { computed, onMounted, onUnmounted, ref, shallowRef, watch } from 'vue';
 import type { EventLink } from '../../../app/lib/contracts/artifacts/relationship-views.js';
-import type { ShownEvent } from '../../../app/lib/contracts/artifacts/event-views.js';
+import type { ShownEvent, ShownResult } from '../../../app/lib/contracts/artifacts/event-views.js';
 import { errorText } from '../../foundation/errors.js';
-import type { Loose } from '../../foundation/state.js';
 import type { Store } from '../../foundation/store.js';
 import { targetStatusLabel } from '../../foundation/views/connections.js';
 
 export type ResolutionOutcome = 'ack' | 'fail' | 'retry';
 
-const isOnItsWay = ({ status }: Loose) => status === 'running' || status === 'pending';
+const isOnItsWay = ({ status }: ShownResult) => status === 'running' || status === 'pending';
 
 /** The event in the drawer, and what the user settles there. */
 export function useEventDetail({ api, state, action, openDiagnostics }: Store, refreshRows: () => void) {
@@ -40,19 +39,19 @@ export function useEventDetail({ api, state, action, openDiagnostics }: Store, r
   }
 
   async function read() {
-    const id = detail.value?.id as string | undefined;
+    const id = detail.value?.id;
     if (!id) return;
     const own = (reads += 1);
     loading.value = true;
     error.value = '';
     try {
-      const answer = (await api.api(`/api/v1/events/${encodeURIComponent(id)}`)) as Loose;
+      const { event, ...answer } = await api.api(`/api/v1/events/${encodeURIComponent(id)}`);
       if (own !== reads) return;
       // What is gone from the answer, such as an error that was mended, is gone from the drawer.
-      detail.value = { ...answer.event, ...answer, id };
+      detail.value = { ...event, ...answer, id };
       complete.value = true;
-      linkedEvent = answer.event.id;
-      if (answer.event.saved_signal) dropLink();
+      linkedEvent = event.id;
+      if (event.saved_signal) dropLink();
       else void readLink();
     } catch (failure) {
       if (own !== reads) return;
@@ -82,13 +81,13 @@ export function useEventDetail({ api, state, action, openDiagnostics }: Store, r
     void read();
   }
 
-  async function resolve(target: Loose, outcome: ResolutionOutcome) {
+  async function resolve(target: ShownResult, outcome: ResolutionOutcome) {
     const { notification_event: event, notification_destination: destination } = target;
     await action(
       'resolve',
       async () => {
         if (event) await api.notifications({ action: 'delivery', event, id: destination, outcome });
-        else await api.resolve(target.id, outcome as 'ack' | 'fail');
+        else await api.resolve(target.id!, outcome as 'ack' | 'fail');
         await read();
         refreshRows();
       },
@@ -96,8 +95,8 @@ export function useEventDetail({ api, state, action, openDiagnostics }: Store, r
     );
   }
 
-  function diagnose(target: Loose) {
-    const task: string = target.id || detail.value?.id || '';
+  function diagnose(target: ShownResult) {
+    const task = target.id || detail.value?.id || '';
     const { wait_reason, last_error, updated_at: updated } = target;
     close();
     openDiagnostics({ task, result: { status: targetStatusLabel(target), error: wait_reason || last_error, updated } });
@@ -126,7 +125,7 @@ export function useEventDetail({ api, state, action, openDiagnostics }: Store, r
     diagnose,
     /** What is still on its way is looked at with every refresh of the rows. */
     follow() {
-      const targets = (detail.value?.targets ?? []) as Loose[];
+      const targets = detail.value?.targets ?? [];
       if (!loading.value && !state.busy.resolve && targets.some(isOnItsWay)) void read();
     },
   };

@@ -1,11 +1,10 @@
 import { computed, onMounted, onUnmounted, reactive, ref, shallowRef, watch } from 'vue';
+import type { ReviewFeedback, ReviewFeedbackPage } from '../../../app/lib/contracts/sources/reviews.js';
 import { errorCode, errorText } from '../../foundation/errors.js';
 import { keepPlaceBelowTop } from '../../foundation/keep-place.js';
 import { localDays } from '../../foundation/local-days.js';
-import type { CollaborationPage } from '../../foundation/reads/collaboration-cache.js';
 import { createJoinedRead } from '../../foundation/reads/joined-read.js';
 import { withReadDeadline } from '../../foundation/reads/read-deadline.js';
-import type { Loose } from '../../foundation/state.js';
 import type { Store } from '../../foundation/store.js';
 import {
   buildEventPage,
@@ -81,10 +80,10 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
     authorization_revision: state.status.authorizationRevision,
   });
 
-  function localPath(cursor: string): string {
+  function localPath(cursor: string) {
     const query = new URLSearchParams({ limit: String(pageSize), include_saved: '1' });
     for (const [name, value] of Object.entries({ ...filter.value, cursor })) if (value) query.append(name, value);
-    return `/api/v1/events?${query}`;
+    return `/api/v1/events?${query.toString()}` as const;
   }
 
   function build({ start, reads, renew, feedback }: Pass): Promise<EventPage> {
@@ -107,7 +106,7 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
       const request = feedbackRequest(cursor);
       const kept = collaboration.peek(request);
       if (!feedback || !isCurrent()) return feedbackPage(kept);
-      let reading: Promise<CollaborationPage | undefined> | undefined;
+      let reading: Promise<ReviewFeedbackPage | undefined> | undefined;
       try {
         const read = () => (reading = collaboration.read(request, isCurrent, feedback.force));
         const page = await withReadDeadline(begun + feedbackTime, read);
@@ -294,13 +293,13 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
 const signature = (rows: readonly EventRow[]) =>
   rows.map(({ id, updated_at: updated }) => `${id}:${updated}`).join('|');
 
-const feedbackPage = (page: CollaborationPage | undefined): StreamPage => ({
+const feedbackPage = (page: ReviewFeedbackPage | undefined): StreamPage => ({
   items: (page?.items ?? []).map(feedbackRow),
   total: page?.total ?? 0,
   next: page?.next,
 });
 
-const feedbackRow = (item: Loose): EventRow => ({
+const feedbackRow = (item: ReviewFeedback): EventRow => ({
   ...item,
   id: `collab:${item.id}`,
   feedbackId: item.id,

@@ -3,7 +3,7 @@ import type { ShownEvent } from '../../../app/lib/contracts/artifacts/event-view
 export interface EventRow extends ShownEvent {
   id: string;
   /** Unix seconds. */
-  created_at?: number;
+  created_at?: number | null;
 }
 
 export interface StreamPage {

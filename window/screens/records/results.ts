@@ -1,11 +1,10 @@
-import type { ShownEvent } from '../../../app/lib/contracts/artifacts/event-views.js';
+import type { ShownEvent, ShownResult } from '../../../app/lib/contracts/artifacts/event-views.js';
 import type { Course } from '../../components/Thread.vue';
 import { deliveryStatusLabels, platformCatalog } from '../../foundation/catalogues.js';
-import type { Loose } from '../../foundation/state.js';
 import { targetStatusLabel } from '../../foundation/views/connections.js';
 import type { Tone } from '../../foundation/views/receiving.js';
 
-export const isReminder = ({ target_type: type }: Loose) => type === 'feishu' || type === 'lark';
+export const isReminder = ({ target_type: type }: ShownResult) => type === 'feishu' || type === 'lark';
 
 export function resultTone(status: string | undefined): Tone {
   if (status === 'failed' || status === 'uncertain') return 'danger';
@@ -20,8 +19,8 @@ export function resultCourse(status: string | undefined): Course {
 }
 
 /** Where an event went: an agent's conversation first, then reminders. */
-export function resultsOf(event: ShownEvent): Loose[] {
-  const targets = event.roundId ? [feedbackTarget(event)] : ((event.targets ?? []) as Loose[]);
+export function resultsOf(event: ShownEvent): ShownResult[] {
+  const targets = event.roundId ? [feedbackTarget(event)] : [...(event.targets ?? [])];
   const deliveries = targets.filter((target) => !isReminder(target));
   if (!deliveries.length && event.handling === 'record')
     deliveries.push({ target_type: 'openclaw', status: 'skipped' });
@@ -53,14 +52,14 @@ export function recordBadges(event: ShownEvent): Badge[] {
     const rank = ({ status }: Badge) => severity.indexOf(resultCourse(status));
     return [...badges.values()].sort((a, b) => rank(a) - rank(b));
   }
-  return [{ label: deliveryStatusLabels.get(event.binding_status) ?? event.binding_status ?? '尚无投递结果' }];
+  return [{ label: deliveryStatusLabels.get(event.binding_status ?? '') ?? event.binding_status ?? '尚无投递结果' }];
 }
 
 /** The agent that an event went to, where the event names one. */
 export const agentName = (event: ShownEvent): string => resultsOf(event).map(agentOf).find(Boolean) ?? '';
 
 /** Only OpenClaw's agents have names that a reader knows. */
-export function agentOf({ target, runtime }: Loose): string {
+export function agentOf({ target, runtime }: ShownResult): string {
   const agent: string = target?.agent_id ?? '';
   return platformCatalog.get(runtime || agent)?.name ?? agent;
 }

@@ -1,15 +1,6 @@
-import {
-  receiverDiagnosticMessage,
-  serviceError,
-  type ReceiverLine,
-} from '../../../app/lib/domain/reception/receiver-health.js';
+import type { LogRecord } from '../../../app/lib/contracts/desktop/diagnostics.js';
+import { receiverDiagnosticMessage, serviceError } from '../../../app/lib/domain/reception/receiver-health.js';
 import { fillPlaceholders, knownTexts } from '../../foundation/translation.js';
-
-export interface LogRow extends ReceiverLine {
-  time?: string;
-  level?: string;
-  message?: unknown;
-}
 
 const stages = new Map([
   ['receive', '领取事件：{p0}'],
@@ -31,8 +22,8 @@ const reasons = new Map([
 ]);
 
 /** Translates what Tavirn wrote itself; all else in the log is shown as it was written. */
-export function logEntryMessage(row: LogRow, translate: (text: string) => string = (text) => text): string {
-  const message = typeof row.message === 'string' ? row.message : '';
+export function logEntryMessage(row: LogRecord, translate: (text: string) => string = (text) => text): string {
+  const { message = '' } = row;
   const ownWords = message === receiverDiagnosticMessage(row);
   if (ownWords && row.error && serviceError(row)) {
     const http = /^server_http_(\d{3})$/.exec(row.error)?.[1];

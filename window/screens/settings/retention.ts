@@ -1,12 +1,8 @@
+import type { ConnectionsState } from '../../../app/lib/contracts/sources/connections-state.js';
 import { counted, localize } from '../../foundation/translation.js';
 
-interface HistoryLimits {
-  historySeconds: number;
-  historyItems: number;
-}
-
 /** How far back the service keeps the history, in the display language. */
-export function retentionText(limits: HistoryLimits | null | undefined): string {
+export function retentionText(limits: ConnectionsState['storage']): string {
   if (!limits) return localize('服务未提供');
   const hours = Math.round(limits.historySeconds / 3600);
   const time = counted(hours, '1 小时', '{p0} 小时');

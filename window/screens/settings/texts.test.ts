@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import type { LogRecord } from '../../../app/lib/contracts/desktop/diagnostics.js';
 import { loadScreenTexts, localize } from '../../foundation/translation.js';
-import { logEntryMessage, type LogRow } from './log-texts.js';
+import { logEntryMessage } from './log-texts.js';
 import { retentionText } from './retention.js';
 
 await loadScreenTexts();
 
-test.each<[LogRow, string]>([
+test.each<[LogRecord, string]>([
   [{ message: '续租请求超时', stage: 'renew', error: 'service_timeout' }, 'Renewing the lease: Request timed out.'],
   [
     { message: '连接 Tavirn 服务返回 HTTP 503', module: 'service', error: 'server_http_503' },

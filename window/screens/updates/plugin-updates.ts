@@ -1,8 +1,8 @@
 import { computed, onUnmounted, ref, shallowReactive, watch } from 'vue';
 import type { RuntimeRow } from '../../../app/lib/contracts/desktop-status.js';
+import type { PluginUpdate } from '../../../app/lib/contracts/openclaw/plugin-update.js';
 import type { NativeUpdatePlan } from '../../../app/lib/contracts/runtimes/plugin-releases.js';
 import { errorCode, errorText } from '../../foundation/errors.js';
-import type { Loose } from '../../foundation/state.js';
 import type { Store } from '../../foundation/store.js';
 
 /** What the user has just seen happen to a plugin: a check, an error or the version that was installed. */
@@ -46,9 +46,9 @@ export function usePluginUpdates(store: Store) {
     results.clear();
   }
 
-  const plan = computed<Loose>(() => state.status.pluginUpdate ?? {});
-  const integration = computed<Loose>(() => state.status.integration ?? {});
-  const operation = computed<Loose | null>(() => {
+  const plan = computed<Partial<PluginUpdate>>(() => state.status.pluginUpdate ?? {});
+  const integration = computed(() => state.status.integration ?? { installed: false });
+  const operation = computed(() => {
     const running = state.status.integrationOperation;
     return running && ['update', 'reload'].includes(running.kind) ? running : null;
   });
@@ -152,8 +152,7 @@ export function usePluginUpdates(store: Store) {
   }
 
   function checkNative({ row: { runtime, instanceId } }: NativePlugin) {
-    const read = (): Promise<NativeUpdatePlan> =>
-      api.api('/api/v1/runtimes', { action: 'refresh-updates', runtime, instanceId });
+    const read = () => api.api('/api/v1/runtimes', { action: 'refresh-updates', runtime, instanceId });
     return check(instanceId, read, (answer) => {
       state.status.nativePluginUpdates = { ...state.status.nativePluginUpdates, [instanceId]: answer };
     });
@@ -178,11 +177,9 @@ export function usePluginUpdates(store: Store) {
     const { row, plan: next } = item.plugin;
     const { version, revision } = next;
     const { runtime, instanceId } = row;
-    const answer: unknown = await api.api('/api/v1/runtimes', {
-      ...{ action: 'update', runtime, instanceId, version, revision },
-    });
+    const rows = await api.api('/api/v1/runtimes', { action: 'update', runtime, instanceId, version, revision });
     if (own !== scope) return;
-    if (Array.isArray(answer)) state.status.runtimes = answer as RuntimeRow[];
+    state.status.runtimes = rows;
     results.set(instanceId, { state: 'installed', version: version ?? '' });
     await pollStatus().catch(() => {});
   }

@@ -43,6 +43,7 @@ function setUp(deps: Partial<QuitSequenceDeps> = {}) {
     log: async () => {
       throw new Error('disk_full');
     },
+    logged: async () => {},
     ...deps,
   });
   const settled = async () => {

@@ -33,6 +33,8 @@ export interface QuitSequenceDeps {
   redrawTray(): void;
   showWindow(): void;
   log: Log;
+  /** Resolves when the log is on disk. */
+  logged(): Promise<unknown>;
 }
 
 /** Brings all work to a safe end before the process does. Also knows the update install, the other way to its end. */
@@ -77,6 +79,7 @@ export function createQuitSequence(deps: QuitSequenceDeps) {
         await note('desktop', 'desktop_quit_step_failed', { step, error: codeOf(error) });
       }
     }
+    await deps.logged();
     setImmediate(() => (relaunching ? app.exit(0) : app.quit()));
   }
 

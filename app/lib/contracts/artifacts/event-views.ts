@@ -109,8 +109,9 @@ export interface ShownEvent extends ShownItem, Partial<Omit<ReviewFeedback, 'id'
 }
 
 /** What became of an event in one place. */
-export interface ShownResult extends Partial<Omit<ShownTarget, 'status'>> {
+export interface ShownResult extends Partial<Omit<ShownTarget, 'status' | 'target'>> {
   status?: string;
+  target?: { agent_id?: string; recipient?: string };
   /** The name was made up from the address. */
   generated_destination_name?: boolean;
 }

@@ -10,8 +10,21 @@ export interface LogQuery {
   to?: string;
 }
 
-/** One line of the activity log. Whoever reads it trusts none of its members. */
-export type LogRecord = Record<string, unknown>;
+/** One line of the activity log. */
+export interface LogRecord {
+  /** ISO 8601 in UTC. */
+  time?: string;
+  level?: string;
+  module?: string;
+  message?: string;
+  task_id?: string;
+  stage?: string;
+  status?: string;
+  target?: string;
+  error?: string;
+  connection_error?: string;
+  [detail: string]: unknown;
+}
 
 export interface LogPage {
   /** Newest first. */

@@ -18,7 +18,7 @@ const captureKinds = new Map<string, CaptureKind>([
 
 function captureKind(event: ShownEvent): CaptureKind | undefined {
   const kind = event.captureKind || event.capture?.kind;
-  return captureKinds.get(kind === 'element' ? 'region' : kind);
+  return captureKinds.get(kind === 'element' ? 'region' : (kind ?? ''));
 }
 
 const providerOf = (event: ShownEvent): string => event.provider || event.object?.provider || '';
@@ -43,7 +43,7 @@ export function eventDisplayTitle(event: ShownEvent, localize = asItIs): string 
   const action: string = event.action || first?.action || '';
   if (event.provider === 'gmail' && kind === 'gmail.message_received') {
     if (!event.title || event.generated_title) return localize('新邮件');
-    return localize('新邮件：{p0}').replace('{p0}', () => event.title);
+    return localize('新邮件：{p0}').replace('{p0}', () => event.title!);
   }
   if (kind === 'collaboration_push') return localize(event.title || '新评论');
   const title = titleOfKind(kind, action, event);
@@ -118,11 +118,7 @@ function mailboxOf(link: unknown): string {
 }
 
 /** What became of the delivery into the original conversation: for one target, or for an event without any. */
-export function conversationResultText(
-  event: ShownEvent,
-  target?: ShownResult | null,
-  localize = asItIs,
-): string {
+export function conversationResultText(event: ShownEvent, target?: ShownResult | null, localize = asItIs): string {
   const platform = localize(eventPlatformName(providerOf(event)));
   return localize(resultTemplate(event, target, platform)).replace('{p0}', () => platform);
 }
@@ -134,7 +130,7 @@ function resultTemplate(event: ShownEvent, target: ShownResult | null | undefine
       ? '这是 AI 在 {p0} 原讨论中的回复。只记录，不再投递到原对话。'
       : '这是 AI 在 {p0} 原讨论中的回复。为避免循环回复，只记录，不再投递到原对话。';
   }
-  const result = deliveryResults.get(status) ?? bindingResults.get(status || event.binding_status);
+  const result = deliveryResults.get(status) ?? bindingResults.get(status || event.binding_status || '');
   if (result) return result;
   const onlyRecorded = event.handling === 'record';
   if (status === 'skipped' || (!target && onlyRecorded)) {

@@ -146,11 +146,20 @@ test.each<[string, (folder: string, record: IntegrationRecord) => IntegrationRec
   const { install, folder, host } = await desktop();
   const record = await install();
   cpSync(folder, join(folder, '../partial'), { recursive: true });
+  writeFileSync(join(folder, '../partial/connection.json'), '{"installationId":"earlier"}');
   renameSync(join(folder, '../partial'), `${folder}.previous`);
   const next = await install(interrupt(folder, record));
   expect(next).toMatchObject({ enabled: true, reloadRequired: false });
   await host.confirmBackup(next.installationId);
   expect(existsSync(`${folder}.previous`)).toBe(false);
+});
+
+test('an update that was cut off after its files were copied is made again, and loaded', async () => {
+  const { install, folder } = await desktop();
+  const record = await install();
+  cpSync(folder, `${folder}.previous`, { recursive: true });
+  makeOlder(`${folder}.previous`);
+  expect(await install(record)).toMatchObject({ reloadRequired: false, runtimeGeneration: 2 });
 });
 
 test('never goes against what the user forbids, nor replaces what is newer', async () => {

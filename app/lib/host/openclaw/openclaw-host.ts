@@ -13,6 +13,7 @@ import {
   backupExists,
   confirmAgentPluginBackup,
   isBoundTo,
+  readBackedUpConnection,
   readInstalledConnection,
   restorePlugin,
 } from './plugin-copy.js';
@@ -55,7 +56,9 @@ export function createOpenClawHost(deps: Dependencies) {
     const folder = destination();
     const leftover = await backupExists(folder);
     const id = (await readInstalledConnection(folder))?.installationId;
-    if (!previous?.installed || !id || id !== previous.installationId) {
+    // Each copy gets an id of its own, when all of its files are there.
+    const complete = id !== undefined && id !== (leftover && (await readBackedUpConnection(folder))?.installationId);
+    if (!previous?.installed || !complete || id !== previous.installationId) {
       if (leftover) await restorePlugin(folder);
       // What OpenClaw once kept is gone, and can't be completed.
       return previous && { ...previous, installPersisted: false };

@@ -19,6 +19,8 @@ export async function readInstalledConnection(folder: string): Promise<Installed
   }
 }
 
+export const readBackedUpConnection = (folder: string) => readInstalledConnection(backupOf(folder));
+
 export function isBoundTo(installed: InstalledConnection | null, expected: PluginConnection): boolean {
   const names = ['socket', 'service', 'space', 'installationId'] as const;
   return installed?.version === 1 && names.every((name) => installed[name] === expected[name]);

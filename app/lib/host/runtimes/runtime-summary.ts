@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { hexID, readConfig, readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
-import type { RuntimeRow } from '../../contracts/desktop-status.js';
-import { codeOf, Failure } from '../../contracts/failure.js';
+import type { LatestExecution, RuntimeRow } from '../../contracts/desktop-status.js';
+import { Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../contracts/runtimes/installation.js';
 import type { Now } from '../../contracts/time.js';
@@ -11,6 +11,7 @@ import { hasHooks } from '../../domain/runtimes/hook-settings.js';
 import type { Manifest } from './installation.js';
 import { readNativeFile, settingsIn } from './native-files.js';
 import { isRegularFile, pluginFolder } from './plugin-version.js';
+import { createReachableSessions } from './reachable-sessions.js';
 import { createSessionFiles } from './session-files.js';
 
 interface Dependencies {
@@ -29,14 +30,12 @@ const entries: Record<string, (manifest: Manifest) => string> = {
 };
 const hosted = new Set(['deepseek-harness', 'opencode']);
 
-/** The socket through which a conversation that lives in an application is reached. */
-const doorOf = ({ inbox, hostKey }: SessionRecord) => inbox ?? hostKey ?? '';
-
 type Runtimes = ProfileView['runtimes'];
 
 /** Tells how the account's installations are. */
 export function createRuntimeSummary({ now, installedVersion, confirm }: Dependencies) {
   const sessionsIn = createSessionFiles(now);
+  const reachable = createReachableSessions();
   let running: { runtimes: Runtimes; rows: Promise<RuntimeRow[]> } | undefined;
 
   /** How many conversations of each kind are there, and how many of them may receive. */
@@ -53,26 +52,10 @@ export function createRuntimeSummary({ now, installedVersion, confirm }: Depende
     };
     const current = (record: SessionRecord) => record.installationId === installationId && !record.deleted;
     const sessions = (await sessionsIn(join(root, 'sessions'))).filter(current);
-    for (const { context } of hosted.has(runtime) ? await reachable(sessions) : sessions) add(context.host);
+    const ask = ({ context }: SessionRecord) => confirm(manifest, context);
+    for (const { context } of hosted.has(runtime) ? await reachable(sessions, ask) : sessions) add(context.host);
     if (runtime !== 'claude-code') return;
-    for (const _session of await reachable(await sessionsIn(join(root, 'desktop-sessions')))) add('desktop');
-
-    async function reachable(records: SessionRecord[]): Promise<SessionRecord[]> {
-      const found: SessionRecord[] = [];
-      const silent = new Set<string>();
-      async function ask(record: SessionRecord): Promise<void> {
-        const failure = await confirm(manifest, record.context).then(() => '', codeOf);
-        if (!failure || failure === 'runtime_busy') found.push(record);
-        else if (failure === 'original_session_unavailable') silent.add(doorOf(record));
-      }
-      // Thousands may lie behind a door that nobody opens any more.
-      const open = records.filter(({ closed }) => !closed);
-      const first = new Map(open.map((record) => [doorOf(record), record]));
-      await Promise.all([...first.values()].map(ask));
-      const others = open.filter((record) => first.get(doorOf(record)) !== record && !silent.has(doorOf(record)));
-      await Promise.all(others.map(ask));
-      return found;
-    }
+    for (const _session of await reachable(await sessionsIn(join(root, 'desktop-sessions')), ask)) add('desktop');
   }
 
   async function rowOf(manifest: Manifest): Promise<RuntimeRow> {
@@ -132,13 +115,13 @@ export async function sharedRuntimeConfigured(manifest: Manifest): Promise<boole
   return hasHooks(settingsIn(readNativeFile(join(home, 'hooks.json'))), hookCommand, ['SessionStart', 'PreToolUse']);
 }
 
-async function lastExecution({ root = '' }: Manifest): Promise<object | undefined> {
+async function lastExecution({ root = '' }: Manifest): Promise<LatestExecution | undefined> {
   try {
     const { reference } = await readPrivate<{ reference: string }>(join(root, 'last-execution.json'));
     if (!hexID.test(reference)) return undefined;
     const record = await readPrivate<ExecutionRecord>(join(root, 'executions', `${reference}.json`));
     const { phase, error, queue_accepted, resumed, started, finished, turn_id } = record;
-    const unverified = { artifact_status: 'not_verified', reply_status: 'not_verified' };
+    const unverified = { artifact_status: 'not_verified', reply_status: 'not_verified' } as const;
     const turn_associated = Boolean(turn_id);
     return { reference, phase, error, queue_accepted, resumed, turn_associated, started, finished, ...unverified };
   } catch {

@@ -41,6 +41,8 @@ export function createSessionFiles(now: Now) {
         files.set(name, { changed: found.ctimeMs, record });
       }
     }
+    // Set first: after a file that can't be trusted the others needn't be read again.
+    folders.set(path, { ...folder, read: -Infinity });
     await Promise.all(Array.from({ length: 16 }, read));
     folders.set(path, folder);
     return recordsOf(folder);

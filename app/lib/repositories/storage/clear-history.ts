@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
-import { raiseRevision, underWay, type ClearJob } from './clear-step.js';
+import { createPace } from '../../host/pace.js';
+import { hideEvents, raiseRevision, underWay, type ClearJob } from './clear-step.js';
 import { storeJob } from './coordination.js';
 import { domainDB } from './domain-db.js';
 import { withDomainStorage, type GateContext, type GateOptions } from './gate.js';
@@ -22,6 +23,7 @@ export async function clearStoredHistory(
   const close = keepStoresOpen(statePath);
   try {
     onProgress?.({ phase: 'planned' });
+    await hideInSlices(statePath, device);
     const options = { repeated: true, finish: (db: Database) => raiseRevision(db, device) };
     const entries = deletion('timeline_entries', device, 200, 'event_id IS NOT NULL');
     await inSlices(statePath, 'relations', entries, options);
@@ -35,8 +37,7 @@ export async function clearStoredHistory(
   withDomainStorage(statePath, () => undefined, { onProgress });
 }
 
-/** From here on the events are gone for everybody who asks `eventIsHidden`. */
-function plan({ statePath, control, namespace_id }: GateContext, device: string): string {
+function plan({ control, namespace_id }: GateContext, device: string): string {
   const job: ClearJob = {
     id: `clear-history:${randomUUID()}`,
     kind: 'clear_history',
@@ -45,13 +46,21 @@ function plan({ statePath, control, namespace_id }: GateContext, device: string)
     phase: 'planned',
     started_at_ms: Date.now(),
   };
-  domainDB(statePath, 'events', (db) =>
-    transaction(control, () => {
-      const hide = control.prepare('INSERT INTO hidden_events VALUES (?, ?) ON CONFLICT DO NOTHING');
-      const ids = db.prepare<[string], string>('SELECT id FROM events WHERE device = ?').pluck();
-      for (const id of ids.iterate(device)) hide.run(device, id);
-      storeJob(control, job);
-    }),
-  );
+  storeJob(control, job);
   return job.id;
+}
+
+async function hideInSlices(statePath: string, device: string): Promise<void> {
+  const pace = createPace();
+  for (let after: number | null = 0; after !== null;) {
+    await pace.rest();
+    withDomainStorage(statePath, ({ control }) =>
+      domainDB(statePath, 'events', (db) =>
+        transaction(control, () => {
+          do after = hideEvents(control, db, device, after!, 100);
+          while (after !== null && !pace.due);
+        }),
+      ),
+    );
+  }
 }

@@ -3,7 +3,7 @@ import { Failure } from '../../contracts/failure.js';
 import { canonicalText } from '../../domain/facts.js';
 import { storeJob, type Job } from './coordination.js';
 import type { Progress } from './gate.js';
-import { transaction } from './sqlite.js';
+import { statement, transaction } from './sqlite.js';
 
 export interface ClearJob extends Job {
   kind: 'clear_history';
@@ -25,6 +25,7 @@ export function applyClear(
   onProgress?: (progress: Progress) => void,
 ): void {
   const { device } = job;
+  transaction(control, () => hideEvents(control, events, device));
   if (job.phase === 'planned') {
     transaction(relations, () => {
       relations.prepare('DELETE FROM timeline_entries WHERE device = ? AND event_id IS NOT NULL').run(device);
@@ -44,6 +45,21 @@ export function applyClear(
   const left = relations.prepare('SELECT 1 FROM timeline_entries WHERE device = ? AND event_id IS NOT NULL LIMIT 1');
   if (left.get(device)) throw new Failure('domain_reference_missing');
   storeJob(control, { ...job, phase: 'complete', completed_at_ms: Date.now() } as ClearJob);
+}
+
+/** Hidden events never come back. Gives the last row that was looked at; null at the end. */
+export function hideEvents(control: Database, events: Database, device: string, after = 0, count = -1): number | null {
+  const next = 'SELECT rowid AS row, device, id FROM events WHERE rowid > ? ORDER BY rowid LIMIT ?';
+  const hide = statement(control, 'INSERT INTO hidden_events VALUES (?, ?) ON CONFLICT DO NOTHING');
+  let last: number | null = null;
+  for (const event of statement<number[], { row: number; device: string; id: string }>(events, next).iterate(
+    after,
+    count,
+  )) {
+    if (event.device === device) hide.run(device, event.id);
+    last = event.row;
+  }
+  return last;
 }
 
 export function raiseRevision(db: Database, device: string): void {

@@ -44,12 +44,11 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
   const requestList = useVisiblePageRefresh('agents', readList, { concerned: () => false, wanted: () => !busy.value });
   watch(() => {
     if (runtime !== 'openclaw') return state.status.runtimes;
-    const { installed, connectionRemoved, connectionName, verified, enabled, ...integration } =
-      state.status.integration ?? {};
-    const { activationPending, reloadRequired, error } = integration;
+    const { integration, openClawPaused } = state.status;
     return JSON.stringify([
-      ...[installed, connectionRemoved, connectionName, verified, enabled, activationPending, reloadRequired, error],
-      state.status.openClawPaused,
+      ...[integration?.installed, integration?.connectionRemoved, integration?.connectionName],
+      ...[integration?.verified, integration?.enabled, integration?.activationPending],
+      ...[integration?.reloadRequired, integration?.error, openClawPaused],
     ]);
   }, requestList);
   requestList();

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { birthOf } from '../../../../integrations/local-runtime-origin/processes.js';
+import { isAlive } from '../../processes.js';
 import type { Manifest } from './conversation.js';
 
 /** The outcome is there as soon as `code` is. Whoever writes `pid` first is the one that calls. */
@@ -43,7 +43,7 @@ export function lookAtRun(manifest: Manifest, reference: string) {
   const read = (name: string) => (existsSync(join(folder, name)) ? readFileSync(join(folder, name), 'utf8') : '');
   // Read first: it may say its last word between two looks.
   const pid = read('pid').trim();
-  const alive = pid !== '' && birthOf(Number(pid)) !== '';
+  const alive = pid !== '' && isAlive(pid, reference);
   const code = read('code').trim();
   if (code) return { alive: false, code, output: read('out') };
   return pid ? { alive } : undefined;

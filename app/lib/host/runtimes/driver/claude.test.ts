@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -71,7 +71,10 @@ test('tells what the agent was refused, and that nobody knows what a killed one 
 
   const stuck = { ...manifest, binary: executable(join(home, 'stuck'), 'exec sleep 60') };
   expect(await driver.send(stuck, order('c'))).toMatchObject({ status: 'pending' });
-  process.kill(-Number(readFileSync(join(manifest.root!, 'executions', 'c'.repeat(64), 'pid'), 'utf8')), 'SIGKILL');
+  const idFile = join(manifest.root!, 'executions', 'c'.repeat(64), 'pid');
+  process.kill(-Number(readFileSync(idFile, 'utf8')), 'SIGKILL');
+  // The system gives ids to others.
+  writeFileSync(idFile, `${process.pid}`);
   const unknown = { status: 'error', error: 'execution_outcome_unknown' };
   expect([await outcome('c'), await send('c')]).toMatchObject([unknown, unknown]);
 });
