@@ -134,7 +134,7 @@ export function composeArtifacts(needs: Needs) {
         ...context,
         async send(endpoint, data) {
           context.assertCurrent();
-          return router.backgroundApi(endpoint, data) as Promise<unknown>;
+          return router.backgroundApi(endpoint, data);
         },
       }),
     /** Asks the service about bindings whose outcome is unknown. */

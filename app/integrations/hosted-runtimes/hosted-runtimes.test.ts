@@ -64,6 +64,8 @@ test('only the desktop of this installation is answered', async () => {
   expect(await ask(socket, '/check', body)).toEqual([200, { status: 'ready' }]);
   expect(await ask(socket, '/check/', body)).toEqual([404, undefined]);
   expect(await ask(socket, '/check', 'nonsense')).toEqual([409, { error: 'runtime_observer_unavailable' }]);
+  const long = 'x'.repeat(1_048_577);
+  expect(await ask(socket, '/check', long)).toEqual([409, { error: 'runtime_input_too_large' }]);
   const unavailable = [409, { error: 'runtime_instance_unavailable' }];
   expect(await ask(socket, '/check', { ...body, expectedSpace: 'other' })).toEqual(unavailable);
   const changed = { ...body, context: { ...context, host: 'desktop' } };

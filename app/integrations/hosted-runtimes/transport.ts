@@ -87,8 +87,10 @@ export async function serveHostedRuntime(config: RuntimeConnectionConfig, endpoi
       response.writeHead(404).end();
       return;
     }
-    const tell = (status: number, value: object) =>
+    const tell = (status: number, value: object) => {
+      if (!request.complete) response.shouldKeepAlive = false;
       response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(value));
+    };
     answer(action, request).then(
       (result) => tell(200, result),
       (error: unknown) => tell(409, { error: safeCode(error) }),
@@ -118,7 +120,9 @@ export async function serveHostedRuntime(config: RuntimeConnectionConfig, endpoi
 
 async function bodyOf(request: IncomingMessage): Promise<string> {
   let text = '';
-  for await (const part of request.setEncoding('utf8') as AsyncIterable<string>) {
+  // The refusal still has to reach the desktop, so leaving early must not close the connection.
+  const parts = request.setEncoding('utf8').iterator({ destroyOnReturn: false }) as AsyncIterable<string>;
+  for await (const part of parts) {
     text += part;
     if (text.length > longestRequest) throw new Failure('runtime_input_too_large');
   }

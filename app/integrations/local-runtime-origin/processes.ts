@@ -11,11 +11,13 @@ interface Process {
  * arguments and is left out, so that the first one is the agent. The system's own, above everybody, doesn't count.
  */
 export function agentProcesses(configFile: string): number[] {
+  // The folders above have the user's letters, which `ps` may write in its own way.
+  const ours = configFile.split('/').slice(-3).join('/');
   const look = process.platform === 'linux' ? readProcess : processList();
   const above: number[] = [];
   let next = process.ppid;
   for (let entry = look(next); entry && next > 1; entry = look(next)) {
-    if (above.length || !entry.command.includes(configFile)) above.push(next);
+    if (above.length || !entry.command.includes(ours)) above.push(next);
     next = entry.parent;
   }
   return above;

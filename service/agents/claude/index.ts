@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { atomicJSON } from '../../../app/lib/host/files.js';
 import { readTranscript, type Host } from '../conversation.js';
+import { quoted, writeLauncher } from '../launcher.js';
 import { readJSON } from '../openclaw/state.js';
 import { obligingAgent, type Scenario } from '../script.js';
 import { openTerminal } from '../terminal.js';
@@ -25,9 +25,7 @@ export async function createClaude({ home, program, service }: Options) {
   const places = files(home);
   const setScript = (script: Scenario[]) => atomicJSON(places.host, { service, script } satisfies Host);
 
-  await mkdir(dirname(launcher), { recursive: true });
-  await writeFile(launcher, `#!/bin/sh\nHOME='${home}' exec '${process.execPath}' '${program}' "$@"\n`);
-  await chmod(launcher, 0o755);
+  await writeLauncher(launcher, `HOME=${quoted(home)} exec ${quoted(process.execPath)} ${quoted(program)} "$@"`);
   await setScript(readJSON<Host>(places.host)?.script ?? obligingAgent);
   // Its user lets it post on the platforms.
   if (!existsSync(places.settings)) await atomicJSON(places.settings, { permissions: { allow: ['Bash'] } });

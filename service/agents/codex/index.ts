@@ -1,8 +1,8 @@
-import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { openCodexControl } from '../../../app/integrations/local-runtime-origin/codex-control.js';
 import { atomicJSON } from '../../../app/lib/host/files.js';
 import { readTranscript, type Host } from '../conversation.js';
+import { quoted, writeLauncher } from '../launcher.js';
 import { readJSON } from '../openclaw/state.js';
 import { obligingAgent, type Scenario } from '../script.js';
 import { openTerminal } from '../terminal.js';
@@ -24,10 +24,9 @@ export async function createCodex({ home, program, service }: Options) {
   const places = files(codexHome);
   const setScript = (script: Scenario[]) => atomicJSON(places.host, { service, script } satisfies Host);
 
-  await mkdir(dirname(launcher), { recursive: true });
-  const start = `CODEX_HOME="\${CODEX_HOME:-${codexHome}}" exec '${process.execPath}' '${program}' "$@"`;
-  await writeFile(launcher, `#!/bin/sh\n${start}\n`);
-  await chmod(launcher, 0o755);
+  const usualHome = `[ -n "$CODEX_HOME" ] || CODEX_HOME=${quoted(codexHome)}`;
+  const start = `exec ${quoted(process.execPath)} ${quoted(program)} "$@"`;
+  await writeLauncher(launcher, `${usualHome}\nexport CODEX_HOME\n${start}`);
   await setScript(readJSON<Host>(places.host)?.script ?? obligingAgent);
 
   /** As the desktop application asks the app server. */

@@ -1,6 +1,6 @@
-import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { atomicJSON } from '../../../app/lib/host/files.js';
+import { quoted, writeLauncher } from '../launcher.js';
 import { openTerminal } from '../terminal.js';
 import { readJSON } from '../openclaw/state.js';
 import { obligingAgent, type Scenario } from '../script.js';
@@ -25,12 +25,11 @@ export async function createDsh({ home, program, service }: Options) {
   const reference = join(state, 'reference.json');
   const setScript = (script: Scenario[]) => atomicJSON(reference, { service, script });
 
-  async function place(launcher: string, variables = '') {
-    await mkdir(dirname(launcher), { recursive: true });
-    const command = `HOME='${home}' ${variables}exec '${process.execPath}' '${program}' "$@"`;
-    await writeFile(launcher, `#!/bin/sh\n${command}\n`);
-    await chmod(launcher, 0o755);
-  }
+  const place = (launcher: string, variables = '') =>
+    writeLauncher(
+      launcher,
+      `HOME=${quoted(home)} ${variables}exec ${quoted(process.execPath)} ${quoted(program)} "$@"`,
+    );
   await place(terminal);
   await setScript(readJSON<{ script: Scenario[] }>(reference)?.script ?? obligingAgent);
 

@@ -1,9 +1,9 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { atomicJSON } from '../../../app/lib/host/files.js';
+import { quoted, writeLauncher } from '../launcher.js';
 import { readJSON } from '../openclaw/state.js';
 import { obligingAgent, type Scenario, type TakenStep } from '../script.js';
 import { openTerminal } from '../terminal.js';
@@ -47,12 +47,10 @@ export async function createHermes({ home, program, follower, service }: Options
   const change = (next: Partial<Reference>) => atomicJSON(file, { ...readJSON<Reference>(file), ...next });
   let gateway: ChildProcess | undefined;
 
-  await mkdir(bin, { recursive: true });
   // Python would leave compiled files beside the sources.
   // Agents are given few folders to search.
-  const command = `HOME='${home}' PATH="$PATH:/usr/local/bin" PYTHONDONTWRITEBYTECODE=1 exec python3 '${join(program, 'main.py')}' "$@"`;
-  await writeFile(launcher, `#!/bin/sh\n${command}\n`);
-  await chmod(launcher, 0o755);
+  const variables = `HOME=${quoted(home)} PATH="$PATH:/usr/local/bin" PYTHONDONTWRITEBYTECODE=1`;
+  await writeLauncher(launcher, `${variables} exec python3 ${quoted(join(program, 'main.py'))} "$@"`);
   const script = readJSON<Reference>(file)?.script ?? obligingAgent;
   await change({ service, script, follower: [process.execPath, follower] });
 

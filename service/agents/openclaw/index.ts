@@ -1,9 +1,9 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicJSON } from '../../../app/lib/host/files.js';
+import { quoted, writeLauncher } from '../launcher.js';
 import { obligingAgent, type Scenario } from '../script.js';
 import type { Fault } from './command-line.js';
 import type { Chat, Conversation, Run } from './conversations.js';
@@ -33,11 +33,9 @@ export async function createOpenClaw({ home, program, service, release = '2026.4
   const setScript = (script: Scenario[]) => atomicJSON(places.script, script);
   const setRelease = (next: Release) => atomicJSON(places.host, hostOf(next, service));
 
-  await mkdir(bin, { recursive: true });
   // The program is the launcher's child, as with many launchers: ending the one doesn't end the other.
   const command = `OPENCLAW_STATE=${quoted(state)} ${quoted(process.execPath)} ${quoted(program)} "$@"`;
-  await writeFile(launcher, `#!/bin/sh\n${command}\nexit $?\n`);
-  await chmod(launcher, 0o755);
+  await writeLauncher(launcher, `${command}\nexit $?`);
   await setRelease(release);
   if (!existsSync(places.script)) await setScript(obligingAgent);
 
@@ -93,5 +91,3 @@ export async function createOpenClaw({ home, program, service, release = '2026.4
 }
 
 export type OpenClaw = Awaited<ReturnType<typeof createOpenClaw>>;
-
-const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;

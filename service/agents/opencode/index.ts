@@ -1,6 +1,6 @@
-import { chmod, mkdir, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { atomicJSON } from '../../../app/lib/host/files.js';
+import { quoted, writeLauncher } from '../launcher.js';
 import { openTerminal } from '../terminal.js';
 import { obligingAgent, type Scenario } from '../script.js';
 import type { Answer } from './main.js';
@@ -21,9 +21,7 @@ export async function createOpenCode({ home, program, service }: Options) {
   const set = ({ script = obligingAgent, version = '2.4.2' }: { script?: Scenario[]; version?: string } = {}) =>
     atomicJSON(join(state, 'reference.json'), { service, script, version });
 
-  await mkdir(dirname(launcher), { recursive: true });
-  await writeFile(launcher, `#!/bin/sh\nHOME='${home}' exec '${process.execPath}' '${program}' "$@"\n`);
-  await chmod(launcher, 0o755);
+  await writeLauncher(launcher, `HOME=${quoted(home)} exec ${quoted(process.execPath)} ${quoted(program)} "$@"`);
   await set();
   return {
     state,

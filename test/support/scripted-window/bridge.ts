@@ -42,7 +42,7 @@ export function scriptedBridge(
   }
 
   function update(patch: object) {
-    status = { ...status, ...patch } as DesktopStatus;
+    status = { ...status, ...patch };
     publish('receiver.changed');
   }
 

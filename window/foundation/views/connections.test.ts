@@ -30,7 +30,7 @@ test.each<[object, Record<string, string>, Record<string, boolean>, string, stri
   [{ ...openClaw, integration: { installed: false } }, {}, {}, '待安装插件', '继续接入'],
   [{}, {}, {}, '待接入', '立即接入'],
 ])('the OpenClaw card, case %#', (status, errors, busy, label, cta) => {
-  expect(openClawCardState(status as Partial<FullStatus>, errors, busy)).toMatchObject({ label, cta });
+  expect(openClawCardState(status, errors, busy)).toMatchObject({ label, cta });
 });
 
 test.each<[object[], { error: string } | undefined, string]>([

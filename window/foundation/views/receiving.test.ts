@@ -71,7 +71,7 @@ test.each<[string, object, object | null]>([
     { id: 'runtime', reason: 'network_unavailable' },
   ],
 ])('tells of %s', (_name, status, problem) => {
-  const told = receiverProblem(status as Partial<FullStatus>);
+  const told = receiverProblem(status);
   if (problem) expect(told).toMatchObject(problem);
   else expect(told).toBeNull();
 });

@@ -39,7 +39,7 @@ export function createConnectionsService(deps: Dependencies) {
 
   /** Binding can change the device id, and with it every context captured before. */
   async function provisionRoute(context: ConnectionsContext): Promise<ConnectionsContext> {
-    await deps.route((await request('/api/v1/capabilities')) as Capabilities);
+    await deps.route(await request('/api/v1/capabilities'));
     const next = deps.captureContext();
     if (next.scope !== context.scope || next.epoch !== context.epoch) {
       throw new Failure('selected_service_or_space_changed');

@@ -43,7 +43,7 @@ function run(profile: ProfileView = signedIn()) {
     const { baseURL, key, deviceId } = account.profile;
     return request(baseURL, key, path, data, deviceId);
   };
-  const ensure = async () => routes.ensure((await send('/api/v1/capabilities')) as never, send);
+  const ensure = async () => routes.ensure(await send('/api/v1/capabilities'), send);
   return { account, ensure, log, store };
 }
 

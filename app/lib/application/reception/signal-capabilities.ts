@@ -21,7 +21,7 @@ export function createSignalCapabilities({ changeScope, request, deviceRoute, no
     const scope = changeScope();
     if (cached?.scope === scope && cached.until > now()) return cached.capabilities;
     const send: ServiceCall = (endpoint, data) => request(endpoint, data, signal);
-    const offered = (await send('/api/v1/capabilities')) as Capabilities;
+    const offered = await send('/api/v1/capabilities');
     assertCurrent();
     const { signalPushVersion } = (offered.push ?? {}) as Record<string, unknown>;
     const push = signalPushVersion === 1 && offered.signalPushVersion === 1;

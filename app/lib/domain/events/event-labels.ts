@@ -94,6 +94,10 @@ export function eventSourceLabel(event: ShownEvent, localize = asItIs): string {
   return localize(eventPlatformName(provider));
 }
 
+/** The same with who wrote it. */
+export const eventOrigin = (event: ShownEvent, localize = asItIs): string =>
+  [eventSourceLabel(event, localize), event.actor].filter(Boolean).join(' · ');
+
 const feishuDocuments = new Map([
   ['sheet', '飞书电子表格'],
   ['bitable', '飞书多维表格'],

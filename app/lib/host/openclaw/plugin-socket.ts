@@ -21,7 +21,7 @@ export async function listenPluginSocket({ directory, file, endpoints, dispatch,
   await chmod(directory, 0o700);
   await removeStaleSocket(file);
 
-  const server = createServer((request, response) => {
+  const server = createServer({ requestTimeout: requestLimit }, (request, response) => {
     if (request.method !== 'POST' || !endpoints.includes(request.url ?? '')) {
       response.writeHead(404).end();
       return;
@@ -38,7 +38,6 @@ export async function listenPluginSocket({ directory, file, endpoints, dispatch,
       })
       .catch(() => response.destroy());
   });
-  server.requestTimeout = requestLimit;
 
   try {
     await new Promise<void>((listening, failed) => {
