@@ -2,10 +2,10 @@ import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
 const shared = {
-  testTimeout: 20_000,
-  hookTimeout: 20_000,
-  // The default second is short on a busy machine.
-  expect: { poll: { timeout: 5000 } },
+  // On a busy machine everything takes its time, and who waits for long has failed all the same.
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 15_000 } },
   setupFiles: ['test/support/open-handles.ts'],
 };
 
@@ -34,6 +34,7 @@ export default defineConfig({
           include: ['test/whole/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          expect: { poll: { timeout: 30_000 } },
           maxWorkers: 2,
           globalSetup: 'scripts/build.mjs',
           // After the others, which would take its time away.

@@ -81,7 +81,8 @@ const tell = (openclaw: OpenClaw, sessionId: string, message: string) => {
 
 /** Resolves when the agents have been told so many remarks with this word. */
 async function told(openclaw: OpenClaw, chats: readonly Chat[], word: string, times = 1): Promise<void> {
-  const count = ({ id }: Chat) => readFileSync(join(openclaw.state, 'conversations', `${id}.json`), 'utf8').split(word).length - 1;
+  const count = ({ id }: Chat) =>
+    readFileSync(join(openclaw.state, 'conversations', `${id}.json`), 'utf8').split(word).length - 1;
   while (chats.reduce((sum, chat) => sum + count(chat), 0) < times) await pause(10);
 }
 
@@ -95,8 +96,8 @@ async function measureComment({ control }: LocalService, openclaw: OpenClaw, cha
     await direct;
     control.comment({ url: chat.urls[0]!, text: `comment-${round}.` });
     ways.push(await timed(() => told(openclaw, [chat], `comment-${round}.`)));
-    // Until its receipt is closed.
-    await pause(3000);
+    // Until the agent's answer has come back as feedback, too.
+    await pause(2 * gathering);
   }
   const start = median(starts);
   return { name: 'Comment to prompt', own: ways.map((way) => way - start), floor: [gathering], ratio: 1.5 };
@@ -108,6 +109,9 @@ async function measureBacklog(
   chats: Chat[],
   start: () => Promise<unknown>,
 ) {
+  // Only the road counts here, not what agents do.
+  const complete = { tool: 'tavirn_reply', input: { action: 'complete', batch_id: '{batch_id}' } };
+  await openclaw.setScript([{ when: 'batch_id: ', steps: [complete] }]);
   const floor = await timed(() =>
     Promise.all(
       chats.map(async ({ id, urls }) => {

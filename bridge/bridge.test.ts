@@ -19,8 +19,8 @@ async function delivering() {
     ...account,
     launch: () => account.launch({}, binary),
     /** What the journal says in the end of one comment. */
-    outcome: (id: number) => expect.poll(() => result(id), { timeout: 10_000 }),
-    handedOver: (runs: number) => expect.poll(account.runs, { timeout: 10_000 }).toHaveLength(runs),
+    outcome: (id: number) => expect.poll(() => result(id)),
+    handedOver: (runs: number) => expect.poll(account.runs).toHaveLength(runs),
     kill() {
       const own = descendants(process.pid).filter(({ command }) => command.includes(`-config ${account.file} run`));
       expect(own).toHaveLength(1);

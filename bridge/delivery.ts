@@ -47,6 +47,15 @@ export function createDelivery({ assignment, ledger, agents, say, now, wait }: N
   /** Everything up to the agent, in this order. A failure's code says why the batch waits, or can't be delivered. */
   async function begin(activity: Activity): Promise<void> {
     const { batch } = activity;
+    // The artifact's last run is over and its receipt closed: what that names is the agent's own writing.
+    const own = ownReplies(statePath, ledger.batchesOf(batch.artifact));
+    const foreign = (payload: Payload) => feedbackOf(payload).filter(({ key }) => !own.has(key));
+    const isOwn = (payload: Payload) => foreign(payload).length === 0;
+    // Then nobody has to be asked.
+    if (batch.target && ledger.tasksOf(batch.id).every(({ payload }) => isOwn(payload))) {
+      return void ledger.begin(batch.id, batch.target, isOwn);
+    }
+
     const binding = bindingOf(assignment, batch);
     const { session_id, agent_id, work_context } = binding;
     const target: Target = { session_id, agent_id, ...(work_context && { work_context }) };
@@ -56,11 +65,8 @@ export function createDelivery({ assignment, ledger, agents, say, now, wait }: N
     await writeManifest(statePath, batch, binding, first);
     if (activity.calledOff) return;
 
-    // The artifact's last run is over and its receipt closed: what that names is the agent's own writing.
-    const own = ownReplies(statePath, ledger.batchesOf(batch.artifact));
-    const foreign = (payload: Payload) => feedbackOf(payload).filter(({ key }) => !own.has(key));
     activity.handedOver = true;
-    if (!ledger.begin(batch.id, target, (payload) => foreign(payload).length === 0)) return;
+    if (!ledger.begin(batch.id, target, isOwn)) return;
     const feedback = ledger.unsettled(batch.id).flatMap(({ payload }) => foreign(payload));
     const message = composeMessage(binding.object, batch.id, feedback);
     await follow(activity, { batch: batch.id, target, message });

@@ -29,8 +29,8 @@ interface Needs {
   say: Say;
   timers: Timers;
   now: Now;
-  /** Tells the inbox what became of a signal. */
-  settleSignal(id: string, status: string): void;
+  /** Tells the inbox what became of signals. */
+  settleSignals(outcomes: readonly { id: string; status: string }[]): void;
 }
 
 interface Entry {
@@ -46,7 +46,7 @@ const group = 200;
  * Does what has to follow from each change, in order. Doing it twice has the effect of once, so that after a crash it
  * simply goes on with what is still listed.
  */
-export function createOutbox({ db, assignment, say, timers, now, settleSignal }: Needs): Errand {
+export function createOutbox({ db, assignment, say, timers, now, settleSignals }: Needs): Errand {
   const { statePath, partition } = assignment;
   async function empty(): Promise<void> {
     const next = 'SELECT * FROM outbox ORDER BY number LIMIT ?';
@@ -70,7 +70,8 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignal }:
     await Promise.all(of('notice').map(note));
     if (of('batches').length) await atomicJSON(queueFile(statePath, partition), openBatches(db));
     if (of('results').length) writeResults(db, statePath);
-    for (const { subject, content } of of('signal')) settleSignal(subject, content);
+    const signals = of('signal').map(({ subject: id, content: status }) => ({ id, status }));
+    if (signals.length) settleSignals(signals);
   }
 
   /** The name and the text are those of the first time: the desktop takes the same commit once. */

@@ -2,7 +2,7 @@ import { systemTimers } from '../app/lib/contracts/time.js';
 import { signalDatabaseFile } from '../app/lib/repositories/reception/signal-inbox.js';
 import type { Assignment } from './configuration.js';
 import { createOutbox } from './outbox.js';
-import { settleSignal } from './roads/inbox.js';
+import { settleSignals } from './roads/inbox.js';
 import type { Say } from './status-lines.js';
 import { createLedger } from './store/ledger.js';
 import { openStore, storeFile } from './store/store.js';
@@ -15,7 +15,7 @@ export function openWorkplace(assignment: Assignment, say: Say, changed = () => 
   const db = openStore(storeFile(statePath, partition));
   const outbox = createOutbox({
     ...{ db, assignment, say, timers: systemTimers, now: Date.now },
-    settleSignal: (id, status) => settleSignal(inboxFile(assignment), id, status),
+    settleSignals: (outcomes) => settleSignals(inboxFile(assignment), outcomes),
   });
   const ledger = createLedger({
     ...{ db, now: Date.now },

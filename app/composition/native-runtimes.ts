@@ -16,7 +16,7 @@ import type { Manifest } from '../lib/host/runtimes/installation.js';
 import { createLocalAgents } from '../lib/host/runtimes/local-agents.js';
 import { removeOldFiles } from '../lib/host/runtimes/old-files.js';
 import { createPluginReleases } from '../lib/host/runtimes/plugin-releases.js';
-import { createRuntimeHost } from '../lib/host/runtimes/runtime-host.js';
+import { createAgentCommands, createRuntimeHost } from '../lib/host/runtimes/runtime-host.js';
 import { createRuntimeSummary } from '../lib/host/runtimes/runtime-summary.js';
 import type { Ground } from './ground.js';
 
@@ -28,7 +28,7 @@ export function composeNativeRuntimes(ground: Ground) {
     ...{ run: runCommand, platform: ground.platform, home: userHome, environment: environment() },
   });
   const host = createRuntimeHost({
-    ...{ version: ground.metadata.version, searchPath, environment, node: app.executable },
+    ...{ version: ground.metadata.version, searchPath, node: app.executable },
     directory: () => accountFolder(places.root(), ground.profile()!),
     spaces: places.spaces,
     socket: places.socketFile,
@@ -36,12 +36,14 @@ export function composeNativeRuntimes(ground: Ground) {
   const driver = createRuntimeDriver({ environment, now: Date.now, wait: pause });
   const claude = createClaudeSetup({ userHome, scripts: places.scripts() });
   const plugins = () => join(places.scripts(), 'integrations');
-  const installHermes = createHermesSetup({ run: host.runCommand, shipped: () => join(plugins(), 'hermes-origin') });
+  const runCodex = createAgentCommands(environment, 'CODEX_HOME');
+  const runHermes = createAgentCommands(environment, 'HERMES_HOME');
+  const installHermes = createHermesSetup({ run: runHermes, shipped: () => join(plugins(), 'hermes-origin') });
   const installCodex = createCodexSetup({
-    ...{ run: host.runCommand, userHome },
+    ...{ run: runCodex, userHome },
     shipped: () => join(plugins(), 'local-runtime-origin'),
   });
-  const hermes = createHermesRuntime(host.runCommand);
+  const hermes = createHermesRuntime(runHermes);
   const hosted = createHostedSetup({ userHome, scripts: places.scripts });
   const packages = createNativePackages({
     releases: createPluginReleases({ shipped: plugins }),
@@ -60,8 +62,7 @@ export function composeNativeRuntimes(ground: Ground) {
       for (const manifest of Object.values(ground.profile()?.runtimes ?? {})) await removeOldFiles(manifest, Date.now);
     },
     codex: {
-      ensureControlSocket: (manifest: Manifest, kind: string) =>
-        ensureCodexControlSocket(manifest, kind, host.runCommand),
+      ensureControlSocket: (manifest: Manifest, kind: string) => ensureCodexControlSocket(manifest, kind, runCodex),
       queueMessage: queueCodexMessage,
     },
     runtime: {

@@ -38,7 +38,7 @@ test('a native runtime gets the feedback once, may ask its user, and is found ag
   const binary = await hurriedBridge();
   const first = account.launch({}, binary);
   const result = () => account.history()[hex(1)];
-  await expect.poll(result, { timeout: 10_000 }).toMatchObject({ action: 'observing', error: 'runtime_waiting_user' });
+  await expect.poll(result).toMatchObject({ action: 'observing', error: 'runtime_waiting_user' });
   const [approval] = first.lines.filter(({ module }) => module === 'native-approval');
   expect(approval).toMatchObject({ runtime: 'codex', status: 'waiting', batch_id: expect.stringMatching(/^\w{64}$/) });
 
@@ -51,7 +51,7 @@ test('a native runtime gets the feedback once, may ask its user, and is found ag
   await second.drain();
   say({ status: 'ok' });
   account.launch({}, binary);
-  await expect.poll(result, { timeout: 10_000 }).toMatchObject({ action: 'uncertain', error: 'reply_outcome_unknown' });
+  await expect.poll(result).toMatchObject({ action: 'uncertain', error: 'reply_outcome_unknown' });
 
   const calls = readFileSync(join(folder, 'calls'), 'utf8').split('\n');
   expect(calls.filter((call) => call === 'send')).toHaveLength(1);

@@ -23,8 +23,11 @@ export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOp
 
 /** Fails unless exactly one conversation has this id, and it is that agent's. */
 export async function checkConversation(ask: AskOpenClaw, { session_id, agent_id }: Target): Promise<void> {
+  // Beside each other: every command takes its time to start.
+  const sessions = readGatewaySessions(ask);
+  sessions.catch(() => {});
   if (!isLocal(await ask(['gateway', 'status', '--json']))) throw new Failure('openclaw_local_gateway_required');
-  const matches = (await readGatewaySessions(ask)).filter((row) => row?.sessionId === session_id);
+  const matches = (await sessions).filter((row) => row?.sessionId === session_id);
   if (matches.length === 0) throw new Failure('original_session_not_found');
   if (matches.length > 1) throw new Failure('original_session_ambiguous');
   const { key } = matches[0]!;

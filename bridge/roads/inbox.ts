@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3';
 import type { SignalRecord } from '../../app/lib/contracts/reception/signals.js';
 import type { Now, TimerHandle, Timers } from '../../app/lib/contracts/time.js';
 import { githubConversation } from '../../app/lib/repositories/reception/signal-file.js';
-import { openDomainFile, statement } from '../../app/lib/repositories/storage/sqlite.js';
+import { openDomainFile, statement, transaction } from '../../app/lib/repositories/storage/sqlite.js';
 import type { Payload } from '../feedback.js';
 import type { Incoming } from '../intake.js';
 import type { Ledger } from '../store/ledger.js';
@@ -90,9 +90,13 @@ function incoming({ github_message, local_binding_id, ...signal }: SignalRecord)
   return { id: signal.id, payload };
 }
 
-/** In one short statement: the desktop's main loop waits for this file. */
-export function settleSignal(file: string, id: string, status: string): void {
+/** In one short transaction: the desktop's main loop waits for this file. */
+export function settleSignals(file: string, outcomes: readonly { id: string; status: string }[]): void {
   if (!existsSync(file)) return;
   const settle = 'UPDATE consumer_delivery SET status = ? WHERE signal_id = ? AND consumer_id = ?';
-  withInbox(file, (db) => statement(db, settle).run(status, id, githubConversation));
+  withInbox(file, (db) =>
+    transaction(db, () => {
+      for (const { id, status } of outcomes) statement(db, settle).run(status, id, githubConversation);
+    }),
+  );
 }

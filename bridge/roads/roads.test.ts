@@ -16,7 +16,7 @@ async function served() {
     control: service.control,
     comment: (text: string) => service.control.comment({ url, text }).id,
     launch: () => account.launch(binary),
-    outcome: (id: string) => expect.poll(() => task(id), { timeout: 15_000 }),
+    outcome: (id: string) => expect.poll(() => task(id)),
     /** The receipts that the service has. */
     receipts: () =>
       service.control
@@ -81,8 +81,6 @@ test('while the service is away all else goes on, and its refusal is told', asyn
     .poll(() => lines)
     .toContainEqual(expect.objectContaining({ module: 'push', status: 'reconnecting', error: 'push_closed_1006' }));
   control.revokeKeys();
-  await expect
-    .poll(() => lines, { timeout: 15_000 })
-    .toContainEqual(expect.objectContaining({ error: 'api_key_invalid' }));
+  await expect.poll(() => lines).toContainEqual(expect.objectContaining({ error: 'api_key_invalid' }));
   expect(account.runs()).toHaveLength(1);
 });

@@ -95,9 +95,7 @@ test('Claude Code is added where it was found, and a paused connection proves no
 
   const [target] = await ask('conversations', { connectionId });
   const sent = await ask('test-message', { connectionId, conversationId: target!.id });
-  await expect
-    .poll(() => ask('test-status', { connectionId, testId: sent.testId }), { timeout: 15_000 })
-    .toEqual({ status: 'ok' });
+  await expect.poll(() => ask('test-status', { connectionId, testId: sent.testId })).toEqual({ status: 'ok' });
   expect(claude.transcript(conversation.id).at(-1)!.message).toContain('Do not modify anything');
 });
 

@@ -3,7 +3,6 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ArtifactBinding } from '../../app/lib/contracts/artifacts/artifact-bindings.js';
-import type { EventList } from '../../app/lib/contracts/artifacts/event-views.js';
 import { historyPartition } from '../../app/lib/domain/account/account-scope.js';
 import { localService } from '../support/account.js';
 import { changeStoredProfile, readStoredProfile, startApplication } from '../support/application.js';
@@ -93,11 +92,11 @@ test('feedback with its reply is shown where the conversation is, and its event 
   writeCommit(statePath, 1, receivedTask(id, { binding, batch_id }), {}, undefined, partition);
 
   const link = async () => {
-    const { items } = (await tavirn.api('/api/v1/events')) as EventList;
+    const { items } = await tavirn.api('/api/v1/events');
     const asked = { action: 'event-link', event_id: items[0]?.id ?? 'none' } as const;
     return (await tavirn.relationships(asked)).link;
   };
-  await expect.poll(link, { timeout: 10_000 }).not.toBeNull();
+  await expect.poll(link).not.toBeNull();
   const place = (await link())!;
   const timeline = await tavirn.relationships({ action: 'detail', ...place, timeline_view: 'activity', compact: true });
   expect(timeline).toMatchObject({

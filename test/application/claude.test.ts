@@ -19,12 +19,12 @@ test('feedback reaches the conversation that made the work, and its answer close
   await application.tavirn.start();
   service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
   const delivered = () => agent.transcript(conversation.id)[1];
-  await expect.poll(delivered, { timeout: 15_000 }).toBeDefined();
+  await expect.poll(delivered).toBeDefined();
   expect(delivered()!.message).toContain('Please water the roses.');
   expect(delivered()!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
   expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
   const outcomes = () => service.control.seen().filter(({ call }) => call.endsWith('/receipts'))[0];
-  await expect.poll(outcomes, { timeout: 15_000 }).toMatchObject({ data: { items: [{ action: 'ack' }] } });
+  await expect.poll(outcomes).toMatchObject({ data: { items: [{ action: 'ack' }] } });
 });
 
 test('adding it again brings back what got lost, and nothing else changes', async () => {

@@ -28,12 +28,12 @@ test('feedback reaches the conversation that made the work, and its answer close
   await application.tavirn.start();
   service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
   const delivered = () => agent.transcript(conversation.id)[1];
-  await expect.poll(delivered, { timeout: 15_000 }).toBeDefined();
+  await expect.poll(delivered).toBeDefined();
   expect(delivered()!.message).toContain('Please water the roses.');
   expect(delivered()!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
   expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
   const outcomes = () => service.control.seen().filter(({ call }) => call.endsWith('/receipts'))[0];
-  await expect.poll(outcomes, { timeout: 15_000 }).toMatchObject({ data: { items: [{ action: 'ack' }] } });
+  await expect.poll(outcomes).toMatchObject({ data: { items: [{ action: 'ack' }] } });
 });
 
 test('the desktop application proves that it can call, and be called', async () => {
@@ -51,11 +51,14 @@ test('the desktop application proves that it can call, and be called', async () 
   const conversation = await agent.openInApplication();
   await conversation.say(`Call tavirn_origin with action: check_connection and request_id: ${testId}`);
   const state = () => ask('connection-check-status', { connectionId, testId });
-  await expect.poll(state, { timeout: 10_000 }).toEqual({ status: 'ok' });
-  expect(agent.transcript(conversation.id)).toMatchObject([
-    { steps: [{ answer: { status: 'connection_test_queued' } }] },
-    { steps: [{ answer: { status: 'connection_verified' } }] },
-  ]);
+  await expect.poll(state).toEqual({ status: 'ok' });
+  // The turn ends after the call that counts.
+  await expect
+    .poll(() => agent.transcript(conversation.id))
+    .toMatchObject([
+      { steps: [{ answer: { status: 'connection_test_queued' } }] },
+      { steps: [{ answer: { status: 'connection_verified' } }] },
+    ]);
   expect(await ask('list')).toMatchObject([
     { kind: 'cli', ready: false },
     { connectionId, ready: true },

@@ -50,13 +50,13 @@ test('feedback reaches the conversation that made the work, also after it was co
 
   await application.tavirn.start();
   service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
-  await expect.poll(() => hermes.turns(later!), { timeout: 15_000 }).toHaveLength(1);
+  await expect.poll(() => hermes.turns(later!)).toHaveLength(1);
   const [delivered] = await hermes.turns(later!);
   expect(delivered!.message).toContain('Please water the roses.');
   expect(delivered!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
   expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
   const outcomes = () => service.control.seen().filter(({ call }) => call.endsWith('/receipts'));
-  await expect.poll(outcomes, { timeout: 15_000 }).toMatchObject([{ data: { items: [{ action: 'ack' }] } }]);
+  await expect.poll(outcomes).toMatchObject([{ data: { items: [{ action: 'ack' }] } }]);
 });
 
 test('a gateway that runs already answers the check, and takes a test message from a Hermes that has moved', async () => {
@@ -76,7 +76,7 @@ test('a gateway that runs already answers the check, and takes a test message fr
   const [conversation] = await ask('conversations', { connectionId });
   const sent = await ask('test-message', { connectionId, conversationId: conversation.id });
   const status = () => ask('test-status', { connectionId, testId: sent.testId });
-  await expect.poll(status, { timeout: 15_000 }).toEqual({ status: 'ok' });
+  await expect.poll(status).toEqual({ status: 'ok' });
   renameSync(join(home, 'moved'), hermes.bin);
   expect(await hermes.turns(id)).toHaveLength(2);
 });

@@ -20,5 +20,5 @@ test('a computer with a new identity still shows its history', async () => {
   const second = await startApplication({ service, dataFolder: first.dataFolder, vault: first.vault });
   await second.tavirn.api('/api/v1/connections/notion/authorize', {});
   await expect.poll(() => readStoredProfile(second)).not.toMatchObject({ deviceId });
-  await expect.poll(() => second.tavirn.api('/api/v1/events'), { timeout: 10_000 }).toMatchObject({ total: 1 });
+  await expect.poll(() => second.tavirn.api('/api/v1/events')).toMatchObject({ total: 1 });
 });

@@ -45,7 +45,7 @@ test('feedback reaches the open conversation of a local workbench', async () => 
   expect(delivered).toMatchObject({ id, message: expect.stringContaining('Please water the roses.') });
   expect(delivered.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
   const outcomes = () => service.control.seen().filter(({ call }) => call.endsWith('/receipts'));
-  await expect.poll(outcomes, { timeout: 15_000 }).toMatchObject([{ data: { items: [{ action: 'ack' }] } }]);
+  await expect.poll(outcomes).toMatchObject([{ data: { items: [{ action: 'ack' }] } }]);
 });
 
 test('the desktop application is connected while it is closed', async () => {
@@ -81,7 +81,7 @@ test('OpenCode answers a check and a test message in the project that they are f
   const sent = await ask('test-message', { connectionId, conversationId: conversation.id });
   expect(await hear()).toMatchObject({ id, message: expect.stringContaining('Do not modify anything') });
   const status = () => ask('test-status', { connectionId, testId: sent.testId });
-  await expect.poll(status, { timeout: 15_000 }).toEqual({ status: 'ok' });
+  await expect.poll(status).toEqual({ status: 'ok' });
 
   await openCode.set({ version: '2.4.0' });
   const [changed] = await ask('scan');

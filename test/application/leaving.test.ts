@@ -32,7 +32,7 @@ test.each<[string, (application: RunningApplication, computer: Computer) => Prom
     await tavirn.start();
     await openclaw.fail({ command: 'gateway call agent', before: 2000 });
     service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
-    await expect.poll(async () => (await application.status()).busy, { timeout: 15_000 }).toBe(true);
+    await expect.poll(async () => (await application.status()).busy).toBe(true);
     await leave(application, computer);
 
     const [, delivered, ...more] = await openclaw.transcript(chat);

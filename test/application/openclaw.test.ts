@@ -27,7 +27,7 @@ test('whenever an installation is cut off, the next one works', async () => {
     const cutOff = await begin();
     void cutOff.ask('agentIntegration', { action: 'install' });
     const at = async () => (await cutOff.ask('status')).answer.integrationOperation?.stage;
-    await expect.poll(at, { timeout: 10_000 }).toBe(stage);
+    await expect.poll(at).toBe(stage);
     await cutOff.stop();
 
     const next = await begin();
@@ -57,7 +57,7 @@ test('a repair lets an agent finish its work, and receiving goes on afterwards',
 
   const [, delivered] = await openclaw.transcript(chat);
   expect(delivered!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
-  await expect.poll(async () => (await application.status()).running, { timeout: 10_000 }).toBe(true);
+  await expect.poll(async () => (await application.status()).running).toBe(true);
   expect((await openclaw.say(chat, 'Hello')).system).toContain('tavirn_origin');
 });
 

@@ -36,7 +36,7 @@ test('feedback reaches the chat that made the work, and its answer stands where 
   service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
 
   const delivered = async () => (await openclaw.transcript(chat))[1];
-  await expect.poll(delivered, { timeout: 15_000 }).toMatchObject({ status: 'ok' });
+  await expect.poll(delivered).toMatchObject({ status: 'ok' });
   const { message, steps } = (await delivered())!;
   expect(message).toContain('Please water the roses.');
   expect(steps.map((step) => ('answer' in step ? step.answer : step.error))).toMatchObject([

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { ReminderStatus } from '../../app/lib/contracts/reception/reminders.js';
 import { localService } from '../support/account.js';
 import { startApplication } from '../support/application.js';
 
@@ -18,7 +17,7 @@ test('a reminder that the user sets up is there after a restart, and gone after 
   await first.quit();
 
   const second = await startApplication({ service, dataFolder: first.dataFolder, vault: first.vault });
-  const status = async () => (await second.tavirn.notifications({ action: 'status' })) as ReminderStatus;
+  const status = () => second.tavirn.notifications({ action: 'status' });
   expect(await status()).toMatchObject({ enabled: true, targets: [{ location: '机器人所在群', locale: 'en' }] });
 
   const { authorizationRevision } = await second.status();

@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
-import type { EventList } from '../../app/lib/contracts/artifacts/event-views.js';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import { startService, type LocalService } from '../../service/server.js';
 import { startApplicationProcess } from '../support/application.js';
@@ -41,7 +40,7 @@ test('answers that get lost, come late or come twice cost no comment, and bring 
 
   const comments: string[] = [];
   const outcomes = async () => {
-    const { items } = (await application.tavirn.api('/api/v1/events?limit=50')) as EventList;
+    const { items } = await application.tavirn.api('/api/v1/events?limit=50');
     return comments.map((text) => items.find((event) => event.text === text)?.targets[0]?.status);
   };
   for (const text of ['Please water the roses.', 'And the lilies.']) {

@@ -14,7 +14,10 @@ export async function hermesInstallation() {
   const hermes = await installHermes();
   const data = temporaryFolder();
   const socket = join(data, 'agent.sock');
-  const setup = createHermesSetup({ run: createAgentCommands(() => process.env), shipped: () => hermesPlugin });
+  const setup = createHermesSetup({
+    run: createAgentCommands(() => process.env, 'HERMES_HOME'),
+    shipped: () => hermesPlugin,
+  });
   const options: InstallerOptions = {
     ...{ directory: join(data, 'spaces', 'a'.repeat(64)), managedSpaces: join(data, 'spaces') },
     ...{ service: 'https://service.example', space: 'space', socket },

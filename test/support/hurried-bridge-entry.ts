@@ -20,7 +20,7 @@ function count(owner: any, ...names: string[]): void {
 }
 count(SQLite.prototype, 'exec');
 count(Object.getPrototypeOf(new SQLite(':memory:').prepare('SELECT 1')), 'run');
-count(fs, 'writeFileSync', 'renameSync');
+count(fs, 'writeFileSync', 'renameSync', 'linkSync');
 count(fs.promises, 'mkdir', 'open', 'rename', 'link', 'rm');
 count(childProcess, 'spawn');
 

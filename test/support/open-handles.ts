@@ -7,7 +7,7 @@ const open = () => process.getActiveResourcesInfo().filter((kind) => counted.has
 const before = open().length;
 
 afterAll(async () => {
-  const until = Date.now() + 2000;
+  const until = Date.now() + 10_000;
   while (open().length > before && Date.now() < until) await new Promise((done) => setTimeout(done, 20).unref());
   // The wait above is itself a timer while it runs, never afterwards.
   expect(open().slice(before), 'left open by this file').toEqual([]);

@@ -4,7 +4,7 @@ import { closeSync, fstatSync, mkdirSync, openSync, readdirSync, readFileSync, w
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import type { RequestName } from '../../app/bridge/requests.js';
-import { isRunning } from './processes.js';
+import { descendants, isRunning, startedWith } from './processes.js';
 import { driveWindow, type DrivenWindow } from './web-driver.js';
 
 const root = join(import.meta.dirname, '../..');
@@ -51,6 +51,10 @@ function addresses(place: Place, read: number, id: number) {
   };
 }
 
+/** Also those that nobody here has started, after a relaunch. */
+export const applicationsOn = ({ folder }: Place) =>
+  startedWith(`TAVIRN_DESKTOP_TEST_DATA=${join(folder, 'data')}`).filter(({ command }) => command.includes('main.js'));
+
 /** Starts the built application as a user does, without a look into its window. */
 export function startProgram(place: Place) {
   const output = openSync(outputFile(place), 'a');
@@ -61,11 +65,32 @@ export function startProgram(place: Place) {
     stdio: ['ignore', output, output],
   });
   closeSync(output);
+  onTestFinished(() => {
+    for (const { id } of applicationsOn(place)) process.kill(id, 'SIGKILL');
+  });
   return {
     id: child.pid!,
     ended: once(child, 'exit').then(([code]) => code as number | null),
     openedAddress: addresses(place, read, child.pid!),
   };
+}
+
+/** The user has agreed in the browser, whose page comes when the application has answered. */
+export async function startSigningIn(place: Place) {
+  const program = startProgram({ ...place, environment: { ...place.environment, TAVIRN_SIGN_IN: '1' } });
+  const page = fetch(await program.openedAddress()).then((answer) => answer.text());
+  page.catch(() => {});
+  return { ...program, page };
+}
+
+/** Leaves an account in the data folder. */
+export async function signInOnce(place: Place): Promise<void> {
+  const { id, page, ended } = await startSigningIn(place);
+  await page;
+  const running = descendants(id);
+  process.kill(id, 'SIGTERM');
+  expect(await ended).toBe(0);
+  await allEnded(running);
 }
 
 /** The built application in its real window. If the test fails, a picture and the log stay in `test-results`. */

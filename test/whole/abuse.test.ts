@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { startDesktop } from '../../scripts/desktop.mjs';
 import { localService } from '../support/account.js';
-import { openApplication, type Place } from '../support/real-application.js';
+import { openApplication, signInOnce, type Place } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
 type Trouble = (response: ServerResponse, pass: () => void) => void;
@@ -90,8 +90,7 @@ describe.runIf(process.platform === 'linux')('signed in, the application keeps i
   ])('while the service %s', async ([, expected, trouble]) => {
     const service = await troubledService();
     const computer = place(service.address);
-    const before = await signedIn(computer);
-    await before.quit();
+    await signInOnce(computer);
     service.begin(trouble);
 
     const after = await openApplication(computer);
@@ -107,8 +106,7 @@ describe.runIf(process.platform === 'linux')('signed in, the application keeps i
     const disk = smallDisk(computer)?.[state];
     if (!disk) return skip('only who may mount a disk can try this');
 
-    const before = await signedIn(computer);
-    await before.quit();
+    await signInOnce(computer);
     disk.begin();
 
     const after = await openApplication(computer);

@@ -49,9 +49,7 @@ test.runIf(process.platform === 'linux')('from the first start to the last quit'
   await first.window.run('window.heard = []; tavirn.onChanged(({ type }) => heard.push(type));');
   control.announce({ phase: 'announced', message: 'We move to a larger house tonight.' });
   // The first time may join a check that is older than the news.
-  await expect
-    .poll(() => run('sleep', false).then(first.text), { timeout: 30_000 })
-    .toContain('We move to a larger house tonight.');
+  await expect.poll(() => run('sleep', false).then(first.text)).toContain('We move to a larger house tonight.');
   expect(await first.window.run('return heard')).toContain('receiver.changed');
 
   const hidden = () => first.window.run('return document.hidden');
@@ -59,9 +57,9 @@ test.runIf(process.platform === 'linux')('from the first start to the last quit'
     env: environment,
   });
   execFileSync('xdotool', ['key', 'alt+F4'], { env: environment });
-  await expect.poll(hidden, { timeout: 10_000 }).toBe(true);
+  await expect.poll(hidden).toBe(true);
   expect(await startProgram(place).ended).toBe(0);
-  await expect.poll(hidden, { timeout: 10_000 }).toBe(false);
+  await expect.poll(hidden).toBe(false);
 
   const look = ({ window }: OpenApplication) =>
     window.run('return [document.documentElement.lang, getComputedStyle(document.body).colorScheme]');

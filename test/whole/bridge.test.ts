@@ -11,7 +11,7 @@ test('the built program delivers', async () => {
   const account = deliveringAccount();
   const { problems, drain, ended } = account.launch();
   account.receive(account.bind(7), 1);
-  await expect.poll(account.history, { timeout: 20_000 }).toMatchObject({ [hex(1)]: { action: 'ack' } });
+  await expect.poll(account.history).toMatchObject({ [hex(1)]: { action: 'ack' } });
   await drain();
   expect(await ended).toEqual({ code: 0, signal: null });
   expect(problems).toEqual([]);

@@ -4,23 +4,16 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vit
 import { startDesktop } from '../../scripts/desktop.mjs';
 import { startDesktop as startLockable } from '../support/desktop.js';
 import { localService } from '../support/account.js';
-import { descendants, isRunning, startedWith } from '../support/processes.js';
-import { allEnded, startProgram, type Place } from '../support/real-application.js';
+import { descendants, isRunning } from '../support/processes.js';
+import {
+  allEnded,
+  applicationsOn,
+  signInOnce,
+  startProgram,
+  startSigningIn,
+  type Place,
+} from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
-
-const eventually = (read: () => unknown, message?: string) => expect.poll(read, { timeout: 30_000, message });
-
-/** Leaves no process on this data behind, however the test ends. */
-function start(place: Place, environment: NodeJS.ProcessEnv = {}) {
-  const program = startProgram({ ...place, environment: { ...place.environment, ...environment } });
-  onTestFinished(() => {
-    for (const { id } of applicationsOn(place)) process.kill(id, 'SIGKILL');
-  });
-  return program;
-}
-
-const applicationsOn = ({ folder }: Place) =>
-  startedWith(`TAVIRN_DESKTOP_TEST_DATA=${join(folder, 'data')}`).filter(({ command }) => command.includes('main.js'));
 
 function logged({ folder }: Place): string {
   const names = readdirSync(folder, { recursive: true, encoding: 'utf8' });
@@ -41,28 +34,14 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
     const { address: service, control } = await localService();
     return { environment: desktop.environment, folder: temporaryFolder(), service, control };
   }
-  const hasStarted = ({ folder }: Place) => eventually(() => existsSync(join(folder, 'data/agent.sock'))).toBe(true);
-
-  /** The user has agreed in the browser, which waits for the answer. */
-  async function signingIn(place: Place) {
-    const program = start(place, { TAVIRN_SIGN_IN: '1' });
-    const page = fetch(await program.openedAddress()).then((answer) => answer.text());
-    page.catch(() => {});
-    return { ...program, page };
-  }
+  const hasStarted = ({ folder }: Place) => expect.poll(() => existsSync(join(folder, 'data/agent.sock'))).toBe(true);
 
   /** It gets its answer from the service with the release. */
   async function heldSignIn(place: Awaited<ReturnType<typeof computer>>) {
     const { reached, release } = place.control.hold({ path: '/api/v1/capabilities' });
-    const program = await signingIn(place);
+    const program = await startSigningIn(place);
     await reached;
     return { program, release };
-  }
-
-  async function signedIn(place: Place) {
-    const program = await signingIn(place);
-    await program.page;
-    return program;
   }
 
   test('while the keyring asks for its password', async () => {
@@ -70,15 +49,13 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
     const locked = await startLockable();
     onTestFinished(locked.stop);
     place.environment = locked.environment;
-    const first = await signedIn(place);
-    process.kill(first.id, 'SIGTERM');
-    expect(await first.ended).toBe(0);
+    await signInOnce(place);
     await locked.run('lockKeyring');
 
     const asking = (id: number) => descendants(id).some(({ command }) => command.includes('keyring-process'));
     const another = { ...place, folder: temporaryFolder() };
-    for (const program of [start(place), await signingIn(another)]) {
-      await eventually(() => asking(program.id)).toBe(true);
+    for (const program of [startProgram(place), await startSigningIn(another)]) {
+      await expect.poll(() => asking(program.id)).toBe(true);
       process.kill(program.id, 'SIGTERM');
       expect(await program.ended).toBe(0);
     }
@@ -98,7 +75,7 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
     const place = await computer();
     const stray = "process.on('SIGUSR2', () => Promise.reject(new Error('forgotten')))";
     place.options = ['--import', `data:text/javascript,${encodeURIComponent(stray)}`];
-    const program = start(place);
+    const program = startProgram(place);
     await hasStarted(place);
     process.kill(program.id, 'SIGUSR2');
     expect(await program.ended).toBe(0);
@@ -113,7 +90,7 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
     expect(await startProgram(place).ended).toBe(0);
     release();
     expect(await first.ended).toBe(0);
-    await eventually(() => applicationsOn(place).length).toBe(1);
+    await expect.poll(() => applicationsOn(place).length).toBe(1);
     await hasStarted(place);
     const [second] = applicationsOn(place);
     process.kill(second!.id, 'SIGTERM');
@@ -128,7 +105,7 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
     const { program, release } = await heldSignIn(place);
     await session.stop();
     const output = () => readFileSync(join(place.folder, 'output.log'), 'utf8');
-    await eventually(output).toContain('There is no display to open the window on.');
+    await expect.poll(output).toContain('There is no display to open the window on.');
     expect(isRunning(program.id)).toBe(true);
     release();
     expect(await program.ended).toBe(1);
@@ -138,9 +115,7 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
     const place = await computer();
     place.folder = join(place.folder, 'a'.repeat(100));
     mkdirSync(place.folder);
-    const program = await signedIn(place);
+    await signInOnce(place);
     expect(logged(place)).toContain('agent_socket_path_too_long');
-    process.kill(program.id, 'SIGTERM');
-    expect(await program.ended).toBe(0);
   });
 });

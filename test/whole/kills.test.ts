@@ -70,7 +70,7 @@ async function suffer(place: Place) {
     if (kill % 4 === 0) {
       const helper = helperOf(application)!;
       process.kill(helper, 'SIGKILL');
-      await expect.poll(() => helperOf(application) ?? helper, { timeout: 15_000 }).not.toBe(helper);
+      await expect.poll(() => helperOf(application) ?? helper).not.toBe(helper);
       await pause(1000);
     }
     await killed(application.id);

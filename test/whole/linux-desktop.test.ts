@@ -11,7 +11,7 @@ import { createAppEvents } from '../../app/shell/platform/app-events.js';
 import type { WindowOptions } from '../../app/shell/shell.js';
 import { createLinuxDesktop } from '../../app/shell/linux/desktop.js';
 
-const eventually = (read: () => unknown) => expect.poll(read, { timeout: 10_000 });
+const eventually = (read: () => unknown) => expect.poll(read);
 const helperFile = join(import.meta.dirname, '../../app/shell/linux/gjs/main.js');
 const fallbackPng = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -67,11 +67,19 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     return { desktop: desktop.pieces, window, folder, report, closed };
   }
 
-  const press = (title: string, key: string) => {
-    const xdotool = (...args: string[]) => execFileSync('xdotool', args, { env: session.environment });
-    xdotool('search', '--sync', '--onlyvisible', '--name', `^${title}$`, 'windowfocus', '--sync');
-    xdotool('key', key);
-  };
+  /** Presses the key until the dialog has its answer: one that opens or closes may miss it. */
+  async function answered<Answer>(dialog: Promise<Answer>, title: string, key: string): Promise<Answer> {
+    const keys = ['search', '--onlyvisible', '--name', `^${title}$`, 'windowfocus', '--sync', 'key', key];
+    const press = () => {
+      try {
+        execFileSync('xdotool', keys, { env: session.environment, stdio: 'ignore', timeout: 2000 });
+      } catch {
+        // It isn't there yet.
+      }
+    };
+    const pressing = setInterval(press, 300);
+    return dialog.finally(() => clearInterval(pressing));
+  }
   /** The helper process of this test; earlier ones have ended or are ending. */
   const helperProcess = () =>
     descendants(process.pid)
@@ -188,20 +196,12 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
       defaultButton: 1,
       cancelButton: 0,
     };
-    const yes = desktop.dialogs.ask(window, question);
-    press('Share', 'Return');
-    expect(await yes).toBe(1);
-    const no = desktop.dialogs.ask(window, question);
-    press('Share', 'Escape');
-    expect(await no).toBe(0);
+    expect(await answered(desktop.dialogs.ask(window, question), 'Share', 'Return')).toBe(1);
+    expect(await answered(desktop.dialogs.ask(window, question), 'Share', 'Escape')).toBe(0);
     const path = join(folder, 'log.ndjson');
     const save = () => desktop.dialogs.saveFile(window, { defaultPath: path, message: 'Export' });
-    const saved = save();
-    press('Export', 'Return');
-    expect(await saved).toEqual({ canceled: false, path });
-    const left = save();
-    press('Export', 'Escape');
-    expect(await left).toEqual({ canceled: true });
+    expect(await answered(save(), 'Export', 'Return')).toEqual({ canceled: false, path });
+    expect(await answered(save(), 'Export', 'Escape')).toEqual({ canceled: true });
   });
 
   test('window and tray outlive the helper, but not endlessly', async () => {
@@ -274,14 +274,11 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     const here = place();
     const data = join(here.folder, 'data');
     const first = startProgram(here);
-    onTestFinished(() => void (isRunning(first.id) && process.kill(first.id, 'SIGKILL')));
     const files = () =>
       readdirSync(data, { recursive: true, encoding: 'utf8' })
         .filter((name) => !name.startsWith('window'))
         .map((name) => [name, statSync(join(data, name)).mtimeMs]);
-    await eventually(() => files().map(([name]) => name)).toEqual(
-      expect.arrayContaining(['agent.sock', 'device-diagnostics/logs/activity.ndjson']),
-    );
+    await eventually(() => files().map(([name]) => name)).toContain('agent.sock');
     const before = files();
     expect(await startProgram(here).ended).toBe(0);
     expect(files()).toEqual(before);

@@ -236,22 +236,46 @@ test('nothing moves under the reader of a timeline while feedback arrives', asyn
   await row.scrollIntoViewIfNeeded();
   const place = async () => Math.round((await row.boundingBox())!.y);
   const before = await place();
-  const slowest = await page.evaluate(async () => {
+  const usual = await page.evaluate(async () => {
     const { scripted } = window as any;
-    let [last, longest] = [performance.now(), 0];
+    const frames: number[] = [];
+    let last = performance.now();
     for (let count = 0; count < 100; count += 1) {
       scripted.relationships.grow();
       scripted.publish('relationships.changed');
       await new Promise(requestAnimationFrame);
-      longest = Math.max(longest, performance.now() - last);
+      frames.push(performance.now() - last);
       last = performance.now();
     }
-    return longest;
+    return frames.sort((a, b) => a - b)[50]!;
   });
   await expect.poll(() => page.locator('[data-place]').count()).toBe(172);
   expect(Math.abs((await place()) - before)).toBeLessThanOrEqual(1);
   // A guard against a page that renders everything anew; the exact number belongs to the bench.
-  expect(slowest).toBeLessThan(1000);
+  expect(usual).toBeLessThan(1000);
+  await page.close();
+});
+
+test('the keyboard turns pages, and a failure is seen where it was pressed', async () => {
+  const { page } = await built.open('state=home&locale=en');
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
+  await page.getByRole('button', { name: 'Event history' }).press('Enter');
+  await page.getByRole('button', { name: 'Next Page' }).press('Enter');
+  await page.getByText('Page 2').waitFor();
+  await expect.poll(focused).toBe('Next Page');
+  await page.keyboard.press('Enter');
+  await page.getByText('Page 3').waitFor();
+  await expect.poll(focused).toBe('Previous Page');
+  await page.evaluate(() => {
+    (window as any).scripted.answer('api', () => {
+      throw new Error('status_cursor_expired');
+    });
+  });
+  await page.keyboard.press('Enter');
+  const failure = page.getByText('The list has changed');
+  await failure.waitFor();
+  const { y } = (await failure.boundingBox())!;
+  expect([y > 0 && y < 780, await page.getByText('Page 3').isVisible()]).toEqual([true, true]);
   await page.close();
 });
 

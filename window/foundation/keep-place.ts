@@ -1,4 +1,4 @@
-import { nextTick } from 'vue';
+import { nextTick, type Ref } from 'vue';
 
 const area = () => document.querySelector<HTMLElement>('.page-area');
 
@@ -29,6 +29,11 @@ export function firstVisiblePlace(): string | undefined {
 export function keepPlaceBelowTop(change: () => void): void {
   if (area()?.scrollTop) void keepPlace(change);
   else change();
+}
+
+/** An error that stands above the rows comes and goes without moving them. */
+export function showAbove(error: Ref<string>, text: string): void {
+  if (text !== error.value) keepPlaceBelowTop(() => (error.value = text));
 }
 
 const placesOf = (page: HTMLElement | null) =>

@@ -8,3 +8,11 @@ export function walkRows(event: KeyboardEvent): void {
   event.preventDefault();
   rows[steps[event.key]!]?.focus();
 }
+
+/** Back to the row that somebody came from, where it is still there. */
+export function focusRow(place: string): boolean {
+  const named = `[data-place="${CSS.escape(place)}"]`;
+  const row = document.querySelector<HTMLElement>(`[data-row]${named}, ${named} [data-row]`);
+  row?.focus({ preventScroll: true });
+  return row !== null;
+}

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { h } from 'vue';
 import { mounted } from '../../test/support/mounted.js';
 import { pageToasts, Toaster } from './toasts.js';
@@ -7,5 +7,5 @@ test('what is said before the page can show it is shown as soon as it can', asyn
   pageToasts.error('The start failed.', { duration: Infinity });
   await import('vue-sonner');
   await mounted(() => h(Toaster));
-  await vi.waitFor(() => expect(document.body.textContent).toContain('The start failed.'));
+  await expect.poll(() => document.body.textContent).toContain('The start failed.');
 });

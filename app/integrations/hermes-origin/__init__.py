@@ -162,15 +162,15 @@ class Plugin:
         self.config = config
         self.registry = Registry(config)
 
-    def capture(self, session_id, busy, conversation_id=None):
-        return self.registry.capture(session_id, self.ctx.surface, busy, conversation_id)
+    def capture(self, session_id, busy, conversation_id=None, **facts):
+        return self.registry.capture(session_id, self.ctx.surface, busy, conversation_id, **facts)
 
     def pre_tool_call(self, tool_name="", args=None, session_id="", tool_call_id="", conversation_id=None, **_):
         """Only here does Hermes itself say which session calls, so the tool gets its proof here."""
         if tool_name not in TOOLS:
             return None
         try:
-            context = self.capture(session_id, True, conversation_id)
+            context = self.capture(session_id, True, conversation_id, called=True)
             if not isinstance(tool_call_id, str) or not 1 <= len(tool_call_id) <= 256:
                 raise Failure("runtime_invocation_invalid")
             arguments = select_arguments(tool_name, args or {})

@@ -265,7 +265,7 @@ class Registry:
             "cwd": chain[-1].cwd or home,
         }
 
-    def capture(self, session_id, surface, busy, conversation=None):
+    def capture(self, session_id, surface, busy, conversation=None, **facts):
         """Notes that a conversation is there. `busy` is None to leave that as it was. Gives its context."""
         found = self.inspect(conversation, session_id)
         if not surface:
@@ -294,6 +294,7 @@ class Registry:
                 "observed": int(time.time() * 1000),
                 "pid": os.getpid(),
                 "born": birth_of(os.getpid()),
+                **facts,
             }
 
         first = found["conversation_id"]

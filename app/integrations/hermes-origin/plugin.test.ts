@@ -16,9 +16,12 @@ const batch = (character: string) => character.repeat(64);
 
 test('a conversation stays the same when it is compressed, and another one begins with a reset', async () => {
   const { hermes, install, heard } = await hermesInstallation();
-  await install();
+  const manifest = await install();
   const { id, say } = await hermes.open();
-  expect(await say(bind)).toMatchObject({ added: ['Be kind.'], steps: [{ answer: { status: 'verified' } }] });
+  expect(await say('Hello')).toMatchObject({ added: ['Be kind.'] });
+  expect(await recordOf(manifest, id)).not.toHaveProperty('called');
+  expect(await say(bind)).toMatchObject({ steps: [{ answer: { status: 'verified' } }] });
+  expect(await recordOf(manifest, id)).toMatchObject({ called: true });
   await say('/compress');
   await say(bind);
   const { id: fresh } = await say('/reset');

@@ -77,9 +77,11 @@ export async function handleHook(call: HookCall): Promise<object | undefined> {
     SessionEnd: end({ phase: 'failed', error: 'runtime_execution_failed' }),
   };
   const handler = typeof name === 'string' && Object.hasOwn(handlers, name) ? handlers[name] : undefined;
-  return (await handler?.(await note(name === 'UserPromptSubmit' ? begun() : {}))) ?? undefined;
+  return (await handler?.(await note(news()))) ?? undefined;
 
-  function begun(): Partial<SessionRecord> {
+  function news(): Partial<SessionRecord> {
+    if (name === 'PreToolUse' && ownTool.test(String(event.tool_name))) return { called: true };
+    if (name !== 'UserPromptSubmit') return {};
     const [pid = 0] = agents;
     return { busy: true, pid, born: birthOf(pid), execution: referenceIn(event.prompt) };
   }

@@ -5,12 +5,12 @@ import { expect, test, vi } from 'vitest';
 import { claudeInstallation } from '../../../test/support/claude-installation.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
 import type { NativeContext } from '../../lib/contracts/runtimes/installation.js';
-import { consumeProof, writePrivate } from './binding.js';
+import { consumeProof, readPrivate, sessionFile, writePrivate } from './binding.js';
 import { dropTickets, takeTicket, writeTicket } from './tickets.js';
 
 test('each call of a tool belongs to the conversation that makes it', async () => {
   const { claude, install } = await claudeInstallation();
-  await install();
+  const { root = '' } = await install();
   const conversations = await Promise.all(Array.from({ length: 6 }, () => claude.open()));
   for (const _round of [1, 2]) {
     const turns = await Promise.all(
@@ -18,6 +18,7 @@ test('each call of a tool belongs to the conversation that makes it', async () =
     );
     expect(turns).toMatchObject(conversations.map(({ id }) => ({ steps: [{ answer: { conversation: id } }] })));
   }
+  expect(await readPrivate(sessionFile({ root }, conversations[0]!.id))).toMatchObject({ called: true });
 });
 
 test('a conversation hears the rules at its start, and again when they have changed', async () => {

@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { executable } from '../../../test/support/executables.js';
+import { isRunning } from '../../../test/support/processes.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
 import { runCommand } from './commands.js';
 
@@ -10,10 +10,10 @@ const options = { env: process.env, timeout: 10_000, maxOutput: 1000 };
 
 test('ends everything that a command started with it', async () => {
   const folder = temporaryFolder();
-  const launcher = executable(join(folder, 'launcher'), `(sleep 0.6; touch ${folder}/late) &\nsleep 5`);
-  await expect(runCommand(launcher, [], { ...options, timeout: 200 })).rejects.toMatchObject({ timedOut: true });
-  await wait(700);
-  expect(existsSync(join(folder, 'late'))).toBe(false);
+  const launcher = executable(join(folder, 'launcher'), `sleep 30 &\necho $! >${folder}/started\nsleep 30`);
+  await expect(runCommand(launcher, [], { ...options, timeout: 1000 })).rejects.toMatchObject({ timedOut: true });
+  const started = Number(readFileSync(join(folder, 'started'), 'utf8'));
+  await expect.poll(() => isRunning(started)).toBe(false);
 });
 
 test('what a command leaves running stays, and nobody waits for it', async () => {
@@ -21,7 +21,7 @@ test('what a command leaves running stays, and nobody waits for it', async () =>
   const starter = executable(join(folder, 'starter'), `(sleep 2.5; touch ${folder}/late) &\necho started`);
   const output = await runCommand(starter, [], { ...options, timeout: 2000 });
   expect(output).toEqual({ stdout: 'started\n', stderr: '' });
-  await expect.poll(() => existsSync(join(folder, 'late')), { timeout: 5000 }).toBe(true);
+  await expect.poll(() => existsSync(join(folder, 'late'))).toBe(true);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { link, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { linkSync, renameSync } from 'node:fs';
+import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { systemCode } from '../contracts/failure.js';
 
@@ -34,11 +35,12 @@ export async function atomicFile(
       await handle.close();
     }
     options.beforePublish?.();
+    // Synchronous, so that what was just looked at is what is replaced.
     if (options.createOnly) {
-      await link(temporary, file);
+      linkSync(temporary, file);
       await rm(temporary);
     } else {
-      await rename(temporary, file);
+      renameSync(temporary, file);
     }
     if (options.durable) await syncFolder(folder);
   } catch (error) {

@@ -78,5 +78,5 @@ test('the new start waits for the end of this one and gets its arguments unchang
     stdio: ['ignore', 'ignore', 'inherit'],
   });
   await new Promise((done) => child.on('close', done));
-  await expect.poll(() => readFileSync(noted, 'utf8'), { timeout: 5000 }).toBe(`${child.pid}|two words|"$HOME"|`);
+  await expect.poll(() => readFileSync(noted, 'utf8')).toBe(`${child.pid}|two words|"$HOME"|`);
 });

@@ -57,7 +57,10 @@ export function scriptedBridge(
     const event = /^\/api\/v1\/events\/(.+)$/.exec(pathname)?.[1];
     if (event) return eventDetail(decodeURIComponent(event)) ?? fail('event_not_found');
     if (pathname === '/api/v1/events') return isNew ? { items: [], total: 0, next: null } : eventPage(searchParams);
-    if (pathname === '/api/v1/runtimes') return agents(input!);
+    if (pathname === '/api/v1/runtimes') {
+      // The whole list follows every change of an installation.
+      return input!.action === 'update' && 'runtimes' in status ? status.runtimes : agents(input!);
+    }
     return endpoints[pathname] ?? fail('not_found');
   }
 

@@ -6,13 +6,17 @@ import { runStartupMigrations } from '../../../app/lib/host/storage/startup-migr
 
 const { root, dieAtCall } = JSON.parse(process.argv[2]!) as { root: string; dieAtCall?: number };
 let calls = 0;
-for (const name of ['mkdir', 'open', 'rename', 'link', 'rm'] as const) {
-  const original = fs.promises[name] as (...values: unknown[]) => Promise<unknown>;
-  (fs.promises as any)[name] = (...values: unknown[]) => {
-    if (++calls === dieAtCall) process.kill(process.pid, 'SIGKILL');
-    return original(...values);
-  };
+function count(owner: any, ...names: string[]): void {
+  for (const name of names) {
+    const original = owner[name];
+    owner[name] = (...values: unknown[]) => {
+      if (++calls === dieAtCall) process.kill(process.pid, 'SIGKILL');
+      return original(...values);
+    };
+  }
 }
+count(fs.promises, 'mkdir', 'open', 'rename', 'link', 'rm');
+count(fs, 'renameSync', 'linkSync');
 syncBuiltinESMExports();
 await runStartupMigrations(root, { applicationVersion: '1.0.0', migrateAccounts: () => {} });
 fs.writeSync(1, `calls ${calls}\n`);

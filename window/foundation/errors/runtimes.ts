@@ -66,6 +66,9 @@ export const runtimeErrors = {
 
   runtime_candidate_unavailable: '这个本机环境已变化，请重新扫描。',
   runtime_connection_name_required: '请输入连接名称。',
+  runtime_native_configuration_invalid: 'Agent 的配置文件无法读取，Tavirn 没有改动它。请检查文件内容后重试。',
+  runtime_native_configuration_changed: 'Agent 的配置刚刚被其他程序更改，Tavirn 没有覆盖它。请重试。',
+  runtime_version_unavailable: '无法读取 Agent 的版本。请确认它能在终端中运行。',
   runtime_private_file_invalid: '接入文件可被其他用户更改，Tavirn 没有读取。请重新添加这条连接。',
   runtime_test_unavailable: '无法查询测试结果，请检查原对话。',
   runtime_test_expired: '检查提示词已过期，请重新生成。',

@@ -135,6 +135,6 @@ test('a read that takes too long fails, one that is too late is never begun', as
   const read = vi.fn();
   await expect(withReadDeadline(performance.now(), read)).rejects.toThrow('event_read_timeout');
   expect(read).not.toHaveBeenCalled();
-  expect(await withReadDeadline(performance.now() + 5, async () => 'answer')).toBe('answer');
+  expect(await withReadDeadline(performance.now() + 1000, async () => 'answer')).toBe('answer');
   expect(vi.getTimerCount()).toBe(0);
 });

@@ -78,6 +78,17 @@ test('a filter counts once it is applied; new events wait above a later page', a
   expect(asked('api')).toHaveLength(before);
 });
 
+test('a page that cannot be read leaves the one before in its place', async () => {
+  const { scripted, titles, press, text } = await records();
+  const shown = titles();
+  scripted.answer('api', () => fail('status_cursor_expired'));
+  await press('Next Page');
+  expect([titles(), text().includes('Page 1'), text().includes('The list has changed')]).toEqual([shown, true, true]);
+  scripted.answer('api', (address: string) => eventPage(query(address)));
+  await press('Next Page');
+  expect([text().includes('Page 2'), text().includes('The list has changed')]).toEqual([true, false]);
+});
+
 test('a service that hangs holds up one page, not each of them, and its late answer still comes', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'] });
   let answer: (page: unknown) => void = () => {};

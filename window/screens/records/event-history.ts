@@ -1,7 +1,7 @@
 import { computed, onMounted, onUnmounted, reactive, ref, shallowRef, watch } from 'vue';
 import type { ReviewFeedback, ReviewFeedbackPage } from '../../../app/lib/contracts/sources/reviews.js';
 import { errorCode, errorText } from '../../foundation/errors.js';
-import { keepPlaceBelowTop } from '../../foundation/keep-place.js';
+import { keepPlaceBelowTop, showAbove } from '../../foundation/keep-place.js';
 import { localDays } from '../../foundation/local-days.js';
 import { createJoinedRead } from '../../foundation/reads/joined-read.js';
 import { withReadDeadline } from '../../foundation/reads/read-deadline.js';
@@ -33,8 +33,8 @@ interface LoadOptions {
   reset?: boolean;
   force?: boolean;
   renew?: boolean;
-  /** Doesn't wait for a service that has just kept the user waiting. */
-  impatient?: boolean;
+  /** The page that is still shown. To turn from it, nobody waits for a service that has just kept them waiting. */
+  from?: number;
 }
 
 const localTime = 10_000;
@@ -146,7 +146,7 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
     else keepPlaceBelowTop(change);
   }
 
-  async function load({ reset = false, force = false, renew = false, impatient = false }: LoadOptions = {}) {
+  async function load({ reset = false, force = false, renew = false, from }: LoadOptions = {}) {
     if (reset) {
       pageIndex.value = 0;
       starts = [null];
@@ -159,7 +159,7 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
     const start = starts[pageIndex.value] ?? null;
     const reads: Pass['reads'] = new Map();
     loading.value = true;
-    error.value = '';
+    showAbove(error, '');
 
     // What this computer knows comes first; the service may take its time.
     let complete = false;
@@ -170,7 +170,7 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
       () => {},
     );
     try {
-      const feedback = impatient && serviceHangs ? undefined : { force };
+      const feedback = from !== undefined && serviceHangs ? undefined : { force };
       const page = await build({ start, reads, renew, feedback });
       if (!isLatest()) return;
       complete = true;
@@ -178,7 +178,11 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
       show(page);
     } catch (failure) {
       complete = true;
-      if (isLatest()) error.value = errorText(failure);
+      if (isLatest()) showAbove(error, errorText(failure));
+      if (isLatest() && from !== undefined) {
+        pageIndex.value = from;
+        outdated.value = false;
+      }
     }
     await quick;
     if (!isLatest()) return;
@@ -220,10 +224,11 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
   };
 
   function turn(by: 1 | -1) {
-    if (by === 1) starts[pageIndex.value + 1] = next.value;
+    const from = pageIndex.value;
+    if (by === 1) starts[from + 1] = next.value;
     pageIndex.value += by;
     outdated.value = true;
-    return load({ impatient: true });
+    return load({ from });
   }
 
   let timer: ReturnType<typeof setInterval> | undefined;

@@ -2,7 +2,7 @@ import { computed, reactive, ref, shallowRef } from 'vue';
 import type { RelationshipAnswers } from '../../../app/lib/contracts/artifacts/relationship-requests.js';
 import type { ConversationItem } from '../../../app/lib/contracts/artifacts/relationship-views.js';
 import { errorText } from '../../foundation/errors.js';
-import { keepPlace } from '../../foundation/keep-place.js';
+import { keepPlace, showAbove } from '../../foundation/keep-place.js';
 import { localDays } from '../../foundation/local-days.js';
 import type { Store } from '../../foundation/store.js';
 import { isExpired, readPages } from './pages.js';
@@ -39,12 +39,12 @@ export function useConversationList({ api }: Store) {
   async function attempt(task: () => Promise<readonly Page[]>) {
     const own = (reads += 1);
     loading.value = true;
-    error.value = '';
+    showAbove(error, '');
     try {
       const answer = await task();
       if (own === reads) pages.value = answer;
     } catch (failure) {
-      if (own === reads) error.value = errorText(failure);
+      if (own === reads) showAbove(error, errorText(failure));
     }
     if (own === reads) loading.value = false;
   }

@@ -8,7 +8,7 @@ import type {
 } from '../../../app/lib/contracts/artifacts/relationship-views.js';
 import { relationshipTimeline } from '../../../app/lib/domain/artifacts/relationship-timeline.js';
 import { errorText } from '../../foundation/errors.js';
-import { firstVisiblePlace, keepPlace } from '../../foundation/keep-place.js';
+import { firstVisiblePlace, keepPlace, showAbove } from '../../foundation/keep-place.js';
 import type { Store } from '../../foundation/store.js';
 import { pageSize } from './conversation-list.js';
 import { nodeArtifacts, type NodeArtifact } from './node-texts.js';
@@ -92,14 +92,14 @@ export function useTimeline({ api }: Store) {
   async function attempt(task: () => Promise<readonly Page[]>): Promise<void> {
     const own = (reads += 1);
     loading.value = true;
-    error.value = '';
+    showAbove(error, '');
     try {
       const answer = await task();
       if (own !== reads) return;
       await keepPlace(() => show(answer));
       await scrollToFocus();
     } catch (failure) {
-      if (own === reads) error.value = errorText(failure);
+      if (own === reads) showAbove(error, errorText(failure));
     }
     if (own === reads) loading.value = false;
   }

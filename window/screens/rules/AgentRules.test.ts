@@ -35,6 +35,17 @@ test('a draft outlives a change from elsewhere until the user loads the latest r
   expect(buttonNamed('Save rules').disabled).toBe(true);
 });
 
+test('an editor that opens while another reads gets its rules too', async () => {
+  let done = () => {};
+  const { wrapper } = await mounted(AgentRules, {
+    prepare: ({ store }) => void store.action('rules', () => new Promise<void>((resolve) => (done = resolve))),
+  });
+  expect(wrapper.find('textarea').exists()).toBe(false);
+  done();
+  await flushPromises();
+  expect(wrapper.find('textarea').exists()).toBe(true);
+});
+
 test('a section without a text has that of its platform, and switching hides no change', async () => {
   const { text, press, wrapper } = await editor('feishu');
   await text().setValue('All comments');

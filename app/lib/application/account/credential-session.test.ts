@@ -22,7 +22,7 @@ test('many ask, one verification answers', async () => {
   const { session, proofs, change } = prepared();
   const { revision } = session.state;
   const asked = [session.ensure(), session.ensure(), session.ensure()];
-  await vi.waitUntil(() => proofs.length);
+  await expect.poll(() => proofs.length).toBeGreaterThan(0);
   expect(session.verificationPending).toBe(true);
   proofs[0]!.resolve();
   await Promise.all(asked);
@@ -37,7 +37,7 @@ test('many ask, one verification answers', async () => {
 test('a proof for the old key says nothing about the new one', async () => {
   const { session, proofs, change } = prepared();
   const asked = session.ensure();
-  await vi.waitUntil(() => proofs.length);
+  await expect.poll(() => proofs.length).toBeGreaterThan(0);
   change({ key: 'second' });
   proofs[0]!.resolve();
   await expect(asked).rejects.toThrow('selected_service_or_space_changed');
@@ -55,7 +55,7 @@ test.each([
   const { session, proofs, onInvalidated, change, current } = prepared();
   const { revision } = session.state;
   const asked = session.ensure();
-  await vi.waitUntil(() => proofs.length);
+  await expect.poll(() => proofs.length).toBeGreaterThan(0);
   proofs[0]!.reject(error);
   await expect(asked).rejects.toBe(error);
   expect(session.reject(error, current.profile!)).toBe(false);

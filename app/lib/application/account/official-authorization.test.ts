@@ -63,7 +63,7 @@ test('the browser comes back with the right state once, and the account is conne
   let finish = () => {};
   connect.mockImplementation(() => new Promise((done) => (finish = done)));
   const first = fetch(target);
-  await vi.waitFor(() => expect(connect).toHaveBeenCalledWith(expect.stringMatching(/^tvn_/)));
+  await expect.poll(() => connect).toHaveBeenCalledWith(expect.stringMatching(/^tvn_/));
   expect((await fetch(target)).status).toBe(400);
   await expect(login.execute({ action: 'restart' })).rejects.toThrow('authorization_finishing');
 
@@ -74,7 +74,7 @@ test('the browser comes back with the right state once, and the account is conne
   const page = await first;
   expect([page.status, await page.text()]).toEqual([200, expect.stringContaining('已登录 Tavirn')]);
   expect(login.current).toBeUndefined();
-  await vi.waitFor(() => expect(shown).toHaveBeenCalledOnce());
+  await expect.poll(() => shown).toHaveBeenCalledOnce();
   expect(changed).toHaveBeenCalledOnce();
   await expect(fetch(target)).rejects.toThrow();
 });

@@ -30,7 +30,7 @@ function setUp(deps: Partial<StatusProbesDeps> = {}) {
   });
   const use = (name: string) => (account.profile = { runtimes: runtimes(name) } as unknown as ProfileView);
   const summary = async () => {
-    await vi.waitFor(() => expect(summaries).not.toHaveLength(0));
+    await expect.poll(() => summaries).not.toHaveLength(0);
     summaries.shift()!();
   };
   const names = () => probes.snapshot().runtimes.map(({ runtime }) => runtime);
@@ -51,7 +51,7 @@ it('drops a result that the runtimes have overtaken, and gives a joined caller t
   const { refresh, use, summary, names, summaries, changed } = setUp();
   const first = refresh({ updates: false });
   const joined = refresh({ updates: false });
-  await vi.waitFor(() => expect(summaries).toHaveLength(1));
+  await expect.poll(() => summaries).toHaveLength(1);
   use('second');
   await summary();
   await first;

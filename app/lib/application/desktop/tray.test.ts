@@ -6,6 +6,9 @@ import type { ProfileView } from '../../contracts/profile.js';
 import { createReceiverHealth } from '../../domain/reception/receiver-health.js';
 import { createTray } from './tray.js';
 
+const health = createReceiverHealth(Date.now);
+health.observe({ module: 'service', status: 'healthy' });
+
 const idle = {
   bridge: null as unknown,
   bridgeBusy: false,
@@ -20,7 +23,7 @@ const idle = {
   pushHealth: {},
   receiveEstablished: true,
   stoppedByUser: false,
-  health: createReceiverHealth(Date.now).snapshot,
+  health: health.snapshot,
 };
 
 function setUp(locale = 'zh-CN') {

@@ -40,7 +40,7 @@ test('offers the registry release once it is known, and asks for it a few times 
   lookup.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
   expect(await check()).toMatchObject({ state: 'current' });
   answer(release);
-  await vi.waitFor(() => expect(snapshot()).toBeNull());
+  await expect.poll(() => snapshot()).toBeNull();
   const offer = { available: true, state: 'update_available', distribution: 'npm', version: '0.3.1' };
   expect(await check()).toMatchObject(offer);
   expect(snapshot()).toMatchObject(offer);

@@ -41,7 +41,8 @@ test('saves only over the revision that the user saw', async () => {
   const save = (revision: number, github: string) => rules.query({ action: 'save', revision, rules: { github } });
   expect(await save(1, 'first')).toMatchObject({ revision: 2, rules: { ...defaultRules, github: 'first' } });
   const results = await Promise.allSettled([save(2, 'second'), save(2, 'third')]);
-  expect(results).toMatchObject([
+  // Either may get there first.
+  expect(results.sort((a, b) => (a.status < b.status ? -1 : 1))).toMatchObject([
     { status: 'fulfilled' },
     { status: 'rejected', reason: { message: 'agent_rules_changed_reload' } },
   ]);

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { codeOf, Failure } from '../../contracts/failure.js';
-import type { StartedTest, TestStatus } from '../../contracts/runtimes/connections.js';
+import type { ConnectionAnswers, StartedTest, TestStatus } from '../../contracts/runtimes/connections.js';
 import type { Now, Timers } from '../../contracts/time.js';
 import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
 import {
@@ -42,6 +42,8 @@ interface TestMessage extends Owner {
   expiresAt: number;
   result: TestStatus;
 }
+
+type ConnectionAnswer = ConnectionAnswers[keyof ConnectionAnswers];
 
 const longestName = 100;
 
@@ -149,7 +151,7 @@ export function createAgentConnections({ capture, openClaw, native, changed, now
   }
 
   return {
-    async execute(request: ConnectionRequest): Promise<unknown> {
+    async execute(request: ConnectionRequest): Promise<ConnectionAnswer> {
       const context = capture();
       const { runtime, action } = request;
       const isOpenClaw = runtime === 'openclaw';
@@ -157,7 +159,7 @@ export function createAgentConnections({ capture, openClaw, native, changed, now
       context.assertCurrent();
       const source = isOpenClaw ? openClaw : native;
 
-      async function answer(): Promise<unknown> {
+      async function answer(): Promise<ConnectionAnswer> {
         if (action === 'list') return source.list(context, runtime);
         if (action === 'scan') return source.scan(context, runtime);
         if (action === 'add') return source.add(context, runtime, request.candidateId);

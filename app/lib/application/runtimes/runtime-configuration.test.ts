@@ -41,7 +41,7 @@ function begin(manifest = claude) {
     },
     access: { setAccess: vi.fn(), runChange: async (_context, _action, task) => task() },
     ...{ runtime: native, packages },
-    refreshUpdates: vi.fn(async () => 'plan'),
+    refreshUpdates: vi.fn(async () => ({ status: 'current' as const })),
     host: {
       ...{ version: () => '0.3.0', node: () => '/tavirn', installationOptions: () => ({}) },
       persistManifest: async (saved: Manifest) => void persisted.push(saved),

@@ -3,6 +3,8 @@ import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Frozen, ProfileView, RuntimeManifest } from '../../contracts/profile.js';
 import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
+import type { RuntimeAnswers } from '../../contracts/runtimes/connections.js';
+import type { NativeUpdatePlan } from '../../contracts/runtimes/plugin-releases.js';
 import type { InstallerOptions } from '../../host/runtimes/installation.js';
 import type { RuntimeHost } from '../../host/runtimes/runtime-host.js';
 import type { AgentAccess } from './agent-access.js';
@@ -31,7 +33,12 @@ export interface RuntimeConfigurationDeps {
   runtime: NativeRuntime;
   packages: Pick<NativePackages, 'installedVersion' | 'check' | 'stage' | 'apply' | 'repair'>;
   /** Looks for a new plan of one installation. */
-  refreshUpdates(scope: string, runtimes: ProfileView['runtimes'], rows: RuntimeRow[], id: string): Promise<unknown>;
+  refreshUpdates(
+    scope: string,
+    runtimes: ProfileView['runtimes'],
+    rows: RuntimeRow[],
+    id: string,
+  ): Promise<NativeUpdatePlan>;
   host: RuntimeHost;
 }
 
@@ -44,6 +51,8 @@ export interface RuntimeRequest extends InstallRequest {
   version?: unknown;
   revision?: unknown;
 }
+
+type RuntimeAnswer = RuntimeAnswers[keyof RuntimeAnswers];
 
 const connectionInstalls = new Set(['install-connection', 'repair-connection']);
 const installs = new Set(['install', ...connectionInstalls]);
@@ -83,7 +92,7 @@ export function createRuntimeConfigurationService(deps: RuntimeConfigurationDeps
     return { manifest, ...found, version: found.candidate?.version, revision };
   }
 
-  async function read(context: RuntimeContext, request: RuntimeRequest): Promise<unknown> {
+  async function read(context: RuntimeContext, request: RuntimeRequest): Promise<RuntimeAnswer> {
     if (request.action === 'detect') {
       const { version } = await native.detect(request.runtime);
       context.assertCurrent();
@@ -123,7 +132,7 @@ export function createRuntimeConfigurationService(deps: RuntimeConfigurationDeps
     await deps.saveManifest(context, manifest);
   }
 
-  async function change(context: RuntimeContext, request: RuntimeRequest): Promise<unknown> {
+  async function change(context: RuntimeContext, request: RuntimeRequest): Promise<RuntimeAnswer> {
     const { action, enabled } = request;
     if (action === 'toggle') {
       manifestOf(context, request);
@@ -155,7 +164,7 @@ export function createRuntimeConfigurationService(deps: RuntimeConfigurationDeps
 
   return {
     /** `selected`: the request comes from a connection that the user has chosen. */
-    async execute(request?: RuntimeRequest, selected = false): Promise<unknown> {
+    async execute(request?: RuntimeRequest, selected = false): Promise<RuntimeAnswer> {
       const { action = '', runtime } = request ?? {};
       const allowed = selected || !connectionInstalls.has(action);
       const known = !request || action === 'set-access' || reads.has(action) || changes.has(action);

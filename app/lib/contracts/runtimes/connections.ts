@@ -3,6 +3,8 @@ import type { NativeUpdatePlan } from './plugin-releases.js';
 
 /** What `{ runtime, action, … }` to "/api/v1/runtimes" answers, by action. */
 export interface RuntimeAnswers extends ConnectionAnswers {
+  detect: { version: string };
+  'check-update': Pick<NativeUpdatePlan, 'status' | 'version' | 'revision'>;
   'refresh-updates': NativeUpdatePlan;
   /** All installations, like after every change of one. */
   update: RuntimeRow[];

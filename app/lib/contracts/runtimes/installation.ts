@@ -45,6 +45,8 @@ export interface SessionRecord {
   transcript?: string;
   /** The socket through which Claude Desktop takes messages for it. */
   inbox?: string;
+  /** It has called a tool of ours, so feedback may come for it as long as it exists. */
+  called?: true;
   /** Fingerprint of the rules that the conversation was last told. */
   rules?: string;
   /** The reference of the delivery that it works on. */

@@ -34,10 +34,10 @@ it('starts the application again on macOS once the old process has ended, with i
     { executable, startAgainAfterExit: () => expect.unreachable() },
     { platform: 'darwin', args: [...dropped, ...own], pid: parent.pid },
   );
-  await vi.waitFor(() => expect(readFileSync(waits, 'utf8').split('\n').length).toBeGreaterThan(3), 10_000);
+  await expect.poll(() => readFileSync(waits, 'utf8').split('\n').length).toBeGreaterThan(3);
   expect(existsSync(started)).toBe(false);
   parent.kill();
-  await vi.waitFor(() => expect(existsSync(started)).toBe(true), 10_000);
+  await expect.poll(() => existsSync(started)).toBe(true);
   expect(readFileSync(started, 'utf8')).toBe([...own, '--credential-reopen', ''].join('\n'));
 });
 

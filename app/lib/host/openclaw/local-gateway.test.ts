@@ -16,6 +16,9 @@ test('lists the conversations of a real gateway, and sends a test message into o
   await openclaw.fail({ command: 'gateway call agent', output: '{"runId":"other","status":"ok"}', idle: true });
   expect(await gateway.testMessage({ id }, 'again', 'Hello')).toMatchObject({ status: 'unknown' });
 
+  await openclaw.fail({ command: 'gateway status', error: 'connect ECONNREFUSED', exit: 1 });
+  await expect(gateway.inspect(openclaw.launcher)).rejects.toThrow('openclaw_local_gateway_required');
+
   // Without the usual tool.
   const missing: RunCommand = async (file, ...rest) => {
     if (file.endsWith('lsof')) throw new CommandError(file, { code: 'ENOENT' });

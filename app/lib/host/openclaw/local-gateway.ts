@@ -42,6 +42,15 @@ function isHere(address: unknown, port: number): boolean {
   return usualPort !== undefined && local && Number(url.port || usualPort) === port;
 }
 
+/** A gateway that can't be asked is none that we can use. */
+async function reached<Result>(work: Promise<Result>): Promise<Result> {
+  try {
+    return await work;
+  } catch (cause) {
+    throw cause instanceof Failure ? cause : new Failure('openclaw_local_gateway_required', { cause });
+  }
+}
+
 /** Proves that this OpenClaw talks to a gateway on this computer, and that it is one. */
 export async function inspectLocalGateway(openClaw: OpenClawCommandLine): Promise<void> {
   const refuse = () => new Failure('openclaw_local_gateway_required');
@@ -84,13 +93,13 @@ export function createLocalGatewayConnections({ binary, environment, run = runCo
   }
 
   return {
-    inspect: (file: string) => inspectLocalGateway(commandLine(file)),
-    conversations: () => list(commandLine(binary())),
+    inspect: (file: string) => reached(inspectLocalGateway(commandLine(file))),
+    conversations: () => reached(list(commandLine(binary()))),
 
     /** Only a finished run that names this very test counts as delivered. */
     async testMessage(target: { id: string }, testId: string, message: string): Promise<GatewayTestResult> {
       const openClaw = commandLine(binary());
-      const conversations = await list(openClaw);
+      const conversations = await reached(list(openClaw));
       if (!conversations.some(({ id }) => id === target.id)) throw new Failure('original_session_not_found');
       const idempotencyKey = `tavirn-connection-test-${testId}`;
       const params = { sessionId: target.id, message, timeout: 90, idempotencyKey, deliver: false };

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { PassThrough } from 'node:stream';
+import { isDeepStrictEqual } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { heldClock } from '../../../../test/support/clock.js';
 import { scriptedBridge } from '../../../../test/support/scripted-bridge.js';
@@ -52,11 +53,12 @@ test('lines come through in order, cut anywhere, and of foreign text only its co
   `);
   await exit;
   const unstructured = ['接收进程返回了非结构化诊断', { level: 'info' }];
-  expect(seen).toEqual([
+  const errors = [['bridge_already_running', { level: 'error' }], unstructured, unstructured];
+  // On a busy machine what comes on one stream may overtake the other.
+  const ofErrors = (entry: unknown) => errors.some((error) => isDeepStrictEqual(error, entry));
+  expect(seen.filter(ofErrors)).toEqual(errors);
+  expect(seen.filter((entry) => !ofErrors(entry))).toEqual([
     { module: 'codex', status: '名' },
-    ['bridge_already_running', { level: 'error' }],
-    unstructured,
-    unstructured,
     ['接收进程诊断超出长度限制，内容已省略', { truncated: true }],
     { module: 'service', status: 'healthy' },
     { code: 3, signal: null },

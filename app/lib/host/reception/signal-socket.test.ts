@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import { heldClock } from '../../../../test/support/clock.js';
 import { tlsServer } from '../../../../test/support/tls-server.js';
@@ -46,7 +46,7 @@ test('it passes on what changed, and nothing else that is said', async () => {
   for (const other of others) service.send(typeof other === 'string' ? other : JSON.stringify(other));
   service.send(Buffer.from(JSON.stringify(hint)));
   service.send(JSON.stringify(hint));
-  await vi.waitFor(() => expect(events).toEqual([true, 'gmail']));
+  await expect.poll(() => events).toEqual([true, 'gmail']);
 
   await socket.stop();
   expect(events).toEqual([true, 'gmail']);
@@ -62,7 +62,7 @@ test('a lost, silent, flooding or old connection is replaced', async () => {
       // It answers the first ping only.
       service.once('ping', () => service.pong());
       await clock.advance(minute);
-      await vi.waitFor(() => expect(clock.pending).toBe(2));
+      await expect.poll(() => clock.pending).toBe(2);
       await clock.advance(minute);
       await clock.advance(20_000);
     },
@@ -70,17 +70,17 @@ test('a lost, silent, flooding or old connection is replaced', async () => {
       service.on('ping', () => service.pong());
       for (let passed = 0; passed < 59; passed++) {
         await clock.advance(minute - 1);
-        await vi.waitFor(() => expect(clock.pending).toBe(2));
+        await expect.poll(() => clock.pending).toBe(2);
         await clock.advance(1);
-        await vi.waitFor(() => expect(clock.pending).toBeLessThanOrEqual(2));
+        await expect.poll(() => clock.pending).toBeLessThanOrEqual(2);
       }
     },
   ];
   for (const [index, how] of lose.entries()) {
     const [service] = await accepted();
-    await vi.waitFor(() => expect(events.at(-1)).toBe(true));
+    await expect.poll(() => events.at(-1)).toBe(true);
     await how(service);
-    await vi.waitFor(() => expect(events.at(-1)).toBe(false));
+    await expect.poll(() => events.at(-1)).toBe(false);
     expect(tickets()).toBe(index + 1);
     void clock.advance(1000);
   }

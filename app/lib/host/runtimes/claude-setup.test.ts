@@ -2,7 +2,7 @@ import { chmodSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } 
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { claudeInstallation } from '../../../../test/support/claude-installation.js';
-import { readNativeFile, replaceNativeFile, restoreNativeFile } from './native-files.js';
+import { readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from './native-files.js';
 
 const foreign = {
   hooks: { Stop: [{ hooks: [{ type: 'command', command: 'beep' }] }], Other: ['kept'] },
@@ -67,6 +67,11 @@ test.each<[string, 'state' | 'settings', string, string]>([
   await expect(install()).rejects.toMatchObject({ message: code });
   expect(Object.values(files).map((path) => readFileSync(path, 'utf8'))).toEqual(before);
   expect(existsSync(join(options.directory, 'runtimes'))).toBe(false);
+});
+
+test('reads settings with a picture that somebody pasted', () => {
+  const settings = { picture: 'x'.repeat(12_000_000) };
+  expect(settingsIn({ text: JSON.stringify(settings), mode: 0o600 }).picture).toHaveLength(12_000_000);
 });
 
 test('never writes over what another program has just written, and puts the first file back as it was', async () => {

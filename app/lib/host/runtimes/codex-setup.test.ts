@@ -13,7 +13,7 @@ async function begin() {
   const data = temporaryFolder();
   const application = temporaryFolder();
   const [codex] = await Promise.all([prepareCodex(), placeRuntimePrograms(application)]);
-  const run = createAgentCommands(() => ({ PATH: process.env.PATH }));
+  const run = createAgentCommands(() => ({ PATH: process.env.PATH }), 'CODEX_HOME');
   const commands: string[] = [];
   const install = createCodexSetup({
     userHome: temporaryFolder(),

@@ -38,14 +38,17 @@ export function settingsIn(file: NativeFile | null): NativeSettings {
   return settings;
 }
 
-const textOrNumber = /"(?:[^"\\]|\\.)*"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g;
+/** Texts may be millions of letters long, so they are taken in large pieces. */
+const textOrNumber = /"[^"\\]*(?:\\.[^"\\]*)*"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g;
+const surelyKept = 15;
 
 function keepsNumbers(text: string): boolean {
-  return (text.match(textOrNumber) ?? []).every((token) => {
-    if (token.startsWith('"')) return true;
+  for (const [token] of text.matchAll(textOrNumber)) {
+    if (token.startsWith('"') || (token.length <= surelyKept && !/e/i.test(token))) continue;
     const value = Number(token);
-    return /^-?\d+$/.test(token) ? BigInt(token) === BigInt(value) : Number.isFinite(value);
-  });
+    if (/^-?\d+$/.test(token) ? BigInt(token) !== BigInt(value) : !Number.isFinite(value)) return false;
+  }
+  return true;
 }
 
 const changed = () => new Failure('runtime_native_configuration_changed');

@@ -1,27 +1,29 @@
-import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
+import { sessionFile, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { removeOldFiles } from './old-files.js';
 
-test('what calls and deliveries leave behind goes when nobody can ask for it any more', async () => {
+test('what calls, deliveries and conversations leave behind goes when nobody can need it any more', async () => {
   const root = temporaryFolder();
-  const days = (count: number) => count * 86_400;
-  for (const [folder, name, age] of [
-    ['proofs', 'new', 0],
-    ['proofs', 'old', days(2)],
-    ['executions', 'last-month', days(30)],
-    ['executions', 'last-year', days(300)],
-    ['sessions', 'last-year', days(300)],
-  ] as const) {
-    const file = join(root, folder, name);
-    mkdirSync(join(root, folder), { recursive: true });
-    if (folder === 'executions') mkdirSync(file);
-    else writeFileSync(file, '');
-    const time = Date.now() / 1000 - age;
+  const place = async (file: string, days: number, content?: object) => {
+    if (content) await writePrivate(file, content);
+    else mkdirSync(file, { recursive: true });
+    const time = Date.now() / 1000 - days * 86_400;
     utimesSync(file, time, time);
-  }
-  await removeOldFiles({ runtime: 'claude-code', root }, Date.now);
-  const left = ['proofs', 'executions', 'sessions'].map((folder) => readdirSync(join(root, folder)));
-  expect(left).toEqual([['new'], ['last-month'], ['last-year']]);
+  };
+  await place(join(root, 'proofs/new'), 0, {});
+  await place(join(root, 'proofs/old'), 2, {});
+  await place(join(root, 'executions/last-month'), 30);
+  await place(join(root, 'executions/last-year'), 300);
+  for (let at = 0; at < 102; at++) await place(sessionFile({ root }, `${at}`), 40 + at, { called: at === 101 });
+  await place(join(root, 'segments/first'), 300, { conversation: '1' });
+  await place(join(root, 'segments/second'), 300, { conversation: '100' });
+
+  await removeOldFiles({ runtime: 'hermes', root }, Date.now);
+  const left = (folder: string) => readdirSync(join(root, folder));
+  expect([left('proofs'), left('executions'), left('segments')]).toEqual([['new'], ['last-month'], ['first']]);
+  expect(left('sessions')).toHaveLength(101);
+  expect(left('sessions')).not.toContain(sessionFile({ root }, '100').split('/').at(-1));
 });

@@ -1,5 +1,7 @@
 import { lstat, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readPrivate, sessionFile } from '../../../integrations/local-runtime-origin/binding.js';
+import type { SessionRecord } from '../../contracts/runtimes/installation.js';
 import type { Now } from '../../contracts/time.js';
 import { unlessMissing } from '../files.js';
 import type { Manifest } from './installation.js';
@@ -12,14 +14,46 @@ const day = 24 * 60 * 60 * 1000;
  */
 const lifetimes = { proofs: day, tickets: day, executions: 180 * day };
 
+/** Runtimes report each conversation, also those of scripts that begin hundreds a day. */
+const sessionLifetime = 30 * day;
+const keptSessions = 100;
+
 /** Removes what nobody needs any more of an installation. */
-export async function removeOldFiles({ root = '' }: Manifest, now: Now): Promise<void> {
+export async function removeOldFiles(manifest: Manifest, now: Now): Promise<void> {
+  const { root = '', runtime } = manifest;
   for (const [name, lifetime] of Object.entries(lifetimes)) {
-    const folder = join(root, name);
-    for (const entry of (await unlessMissing(readdir(folder))) ?? []) {
-      const file = join(folder, entry);
-      const found = await unlessMissing(lstat(file));
-      if (found && now() - found.mtimeMs > lifetime) await rm(file, { recursive: true, force: true });
+    for (const { file } of await olderThan(now() - lifetime, join(root, name))) {
+      await rm(file, { recursive: true, force: true });
     }
   }
+
+  // Whatever happens there again, the runtime reports it again.
+  for (const folder of ['sessions', 'desktop-sessions']) {
+    const old = await olderThan(now() - sessionLifetime, join(root, folder), keptSessions);
+    for (const { file } of old) if (!(await mayGetFeedback(file))) await rm(file, { force: true });
+  }
+  if (runtime !== 'hermes') return;
+  for (const { file } of await olderThan(now() - sessionLifetime, join(root, 'segments'))) {
+    const { conversation } = await readPrivate<{ conversation: string }>(file);
+    if (!(await unlessMissing(lstat(sessionFile({ root }, conversation))))) await rm(file, { force: true });
+  }
 }
+
+/** The newest `kept` stay, whatever their age. */
+async function olderThan(time: number, folder: string, kept = 0): Promise<{ file: string; changed: number }[]> {
+  const found = [];
+  for (const name of (await unlessMissing(readdir(folder))) ?? []) {
+    const file = join(folder, name);
+    const entry = await unlessMissing(lstat(file));
+    if (entry) found.push({ file, changed: entry.mtimeMs });
+  }
+  found.sort((a, b) => b.changed - a.changed);
+  return found.slice(kept).filter(({ changed }) => changed < time);
+}
+
+const mayGetFeedback = (file: string): Promise<boolean> =>
+  readPrivate<SessionRecord>(file).then(
+    // The plugins that live in an application report a conversation only when it calls.
+    ({ called, createdAt }) => called === true || createdAt !== undefined,
+    () => true,
+  );

@@ -6,8 +6,6 @@ import type { InstallerOptions, Manifest } from './installation.js';
 interface Dependencies {
   version: string;
   searchPath: string;
-  /** What agents get to see. */
-  environment(): NodeJS.ProcessEnv;
   /** The folder of the current account. */
   directory(): string;
   /** The folder of all accounts. */
@@ -26,14 +24,14 @@ export type RunAgentCommand = (
 ) => Promise<CommandOutput>;
 
 const sharedPlugins = new Set(['codex', 'hermes']);
-const homeVariables = ['CODEX_HOME', 'HERMES_HOME'];
 
-export function createAgentCommands(environment: () => NodeJS.ProcessEnv): RunAgentCommand {
-  return (executable, args, home, limit = 15_000) => {
-    const homes = Object.fromEntries(homeVariables.map((name) => [name, home]));
-    return run(executable, args, { env: { ...environment(), ...homes }, timeout: limit, maxOutput: 1024 * 1024 });
+/** What the agent starts, and goes on running, inherits the variable: the homes of other agents must stay theirs. */
+export const createAgentCommands =
+  (environment: () => NodeJS.ProcessEnv, homeVariable: 'CODEX_HOME' | 'HERMES_HOME'): RunAgentCommand =>
+  (executable, args, home, limit = 15_000) => {
+    const env = { ...environment(), [homeVariable]: home };
+    return run(executable, args, { env, timeout: limit, maxOutput: 1024 * 1024 });
   };
-}
 
 /** What everything that deals with native runtimes needs to know of this desktop. */
 export function createRuntimeHost(deps: Dependencies) {
@@ -43,7 +41,6 @@ export function createRuntimeHost(deps: Dependencies) {
     version: () => version,
     searchPath: () => searchPath,
     node: () => node,
-    runCommand: createAgentCommands(deps.environment),
     installationOptions: (
       runtime: string,
     ): Pick<InstallerOptions, 'directory' | 'socket' | 'node' | 'managedSpaces'> => ({

@@ -14,6 +14,9 @@ interface Folder {
 const sessionName = /^[0-9a-f]{64}\.json$/;
 /** A file that is only made readable to others leaves its folder as it was. */
 const trust = 30_000;
+/** While agents work something changes all the time, so thousands of files are looked at less often. */
+const many = 1000;
+const restForEach = 2;
 
 /**
  * Reads the records of all conversations in a folder. There may be thousands, and somebody asks every few seconds, so
@@ -26,7 +29,9 @@ export function createSessionFiles(now: Now) {
     const entry = await unlessMissing(lstat(path));
     if (!entry) return [];
     const known = folders.get(path);
-    if (known?.changed === entry.mtimeMs && now() - known.read < trust) return recordsOf(known);
+    const age = known ? now() - known.read : Infinity;
+    const rests = known && known.files.size > many && age < known.files.size * restForEach;
+    if (known && age < trust && (rests || known.changed === entry.mtimeMs)) return recordsOf(known);
 
     const files: Folder['files'] = new Map();
     const folder = { changed: entry.mtimeMs, read: now(), files };

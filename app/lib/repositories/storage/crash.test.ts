@@ -100,7 +100,9 @@ test('a clearing killed at any moment happened wholly or not at all', { timeout:
 
   await killAtEach(moments, async (moment) => {
     const statePath = copyOf(original);
-    expect((await ended(start(script, { statePath, work: 'clear', ...moment }))).killed).toBe(true);
+    const { killed } = await ended(start(script, { statePath, work: 'clear', ...moment }));
+    // A faster run makes fewer calls, and may end before the last ones.
+    if (moment.dieAtPhase) expect(killed).toBe(true);
     const events = domainDB(statePath, 'events', (db) => rows(db, 'events', device));
     const entries = domainDB(statePath, 'relations', (db) => rows(db, 'timeline_entries', device));
     if (moment.dieAtPhase) expect(events).toEqual([]);

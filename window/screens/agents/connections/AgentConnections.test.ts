@@ -109,6 +109,18 @@ test('a command that worked stays done although the status cannot be read', asyn
   expect(dialog()).not.toContain('timed out');
 });
 
+test('a switch that failed says so until the user has seen it', async () => {
+  const { wrapper, store, press, answerWith } = await connections();
+  answerWith(({ action }) => (action === 'toggle-connection' ? fail('connection_operation_in_progress') : undefined));
+  await wrapper.find('[role=switch]').trigger('click');
+  await flushPromises();
+  store.state.status.runtimes = [];
+  await flushPromises();
+  expect(wrapper.text()).toContain('Another connection operation is in progress');
+  await press('Retry');
+  expect(wrapper.text()).not.toContain('Another connection operation is in progress');
+});
+
 test('the wizard leads to the new connection, and to the old one where there is one already', async () => {
   const { press, dialog, asked, wrapper, answerWith } = await connections();
   await press('Add connection');

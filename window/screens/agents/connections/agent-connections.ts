@@ -14,7 +14,9 @@ import { addingText, closedWizard, selectedCandidate, wizardStep, type WizardEve
 /** The connections of one agent, the wizard that adds one and the drawer that shows one. */
 export function useAgentConnections(runtime: string, { api, state, pollStatus, announce }: Store) {
   const rows = shallowRef<readonly ConnectionRow[]>();
-  const listError = ref('');
+  const readError = ref('');
+  /** Stays until the user has seen it: the next read may come at once. */
+  const switchError = ref('');
   /** One command at a time. */
   const busy = ref(false);
   const ask = <Action extends ConnectionAction>(
@@ -28,9 +30,9 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
     async pass() {
       try {
         rows.value = await ask('list');
-        listError.value = '';
+        readError.value = '';
       } catch (error) {
-        listError.value = connectionError(error);
+        readError.value = connectionError(error);
       }
     },
   });
@@ -94,6 +96,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
   const rename = () =>
     command(async () => {
       if (!canRename.value) return;
+      check.send({ type: 'settled' });
       await ask('rename', { connectionId: openId.value, name: nameText.value });
       announce('连接名称已保存。');
       await readAll();
@@ -161,7 +164,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
         const added = await ask('add', { candidateId: candidate.id });
         await readAll();
         if (rows.value?.some(({ connectionId }) => connectionId === added.connectionId)) return added;
-        send({ type: 'failed', error: listError.value || '无法读取已添加的连接，请刷新列表。' });
+        send({ type: 'failed', error: readError.value || '无法读取已添加的连接，请刷新列表。' });
         return undefined;
       },
       (error) => send({ type: 'failed', error }),
@@ -179,17 +182,21 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
 
   return {
     rows,
-    listError,
+    listError: computed(() => switchError.value || readError.value),
     busy,
-    readList,
+    readAgain() {
+      switchError.value = '';
+      return readList();
+    },
     toggle: (row: ConnectionRow, enabled: boolean) =>
       command(
         async () => {
           if (enabled === row.enabled) return;
+          switchError.value = '';
           await ask('toggle-connection', { connectionId: row.connectionId, enabled });
           await readAll();
         },
-        (text) => (listError.value = text),
+        (text) => (switchError.value = text),
       ),
     drawer: {
       ...{ connection, shownName, nameText, canRename, deleting, deleteError, check },

@@ -16,7 +16,7 @@ async function begin() {
   const [codex] = await Promise.all([installCodex(), placeRuntimePrograms(application)]);
   const environment = () => ({ PATH: process.env.PATH });
   const install = createCodexSetup({
-    ...{ run: createAgentCommands(environment), userHome: temporaryFolder() },
+    ...{ run: createAgentCommands(environment, 'CODEX_HOME'), userHome: temporaryFolder() },
     shipped: () => join(application, 'dist/integrations/local-runtime-origin'),
   });
   const manifest = await install({

@@ -14,7 +14,7 @@ interface Dependencies {
 
 /** Codex's app server takes messages for the conversations of its home, those of terminals included. */
 export function createCodex({ environment, wait }: Dependencies): Road {
-  const run = createAgentCommands(environment);
+  const run = createAgentCommands(environment, 'CODEX_HOME');
 
   async function follow(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord> {
     const { reference, context, turn_id, phase } = record;

@@ -18,7 +18,7 @@ interface Dependencies {
  * message to the gateway. The plugin inside Hermes reports when the message is with the model.
  */
 export function createHermesCommandLine({ environment, wait }: Dependencies): Road {
-  const hermes = createHermesRuntime(createAgentCommands(environment));
+  const hermes = createHermesRuntime(createAgentCommands(environment, 'HERMES_HOME'));
 
   async function ask(manifest: Manifest, { context }: SessionRecord): Promise<HermesConversation> {
     const { host, conversationRef, sessionRef } = context;
