@@ -104,10 +104,10 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     start: desktop.start,
 
     /** For a failure that nobody handled: notes it, lets running work end, and quits. */
-    async fail(error: unknown) {
-      console.error(error);
-      await ground.log('desktop', 'desktop_unexpected_failure', { error: ground.clean(error) }).catch(() => {});
-      shell.app.quit();
+    fail(error: unknown) {
+      console.error(ground.clean(error instanceof Error ? error.stack : error));
+      const noted = ground.log('desktop', 'desktop_unexpected_failure', { error: ground.clean(error) });
+      void noted.catch(() => {}).finally(() => shell.app.quit());
     },
 
     /** For a window that nobody can see: the terminal gets the address that its button would open. */

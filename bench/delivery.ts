@@ -83,7 +83,10 @@ const tell = (openclaw: OpenClaw, sessionId: string, message: string) => {
 async function told(openclaw: OpenClaw, chats: readonly Chat[], word: string, times = 1): Promise<void> {
   const count = ({ id }: Chat) =>
     readFileSync(join(openclaw.state, 'conversations', `${id}.json`), 'utf8').split(word).length - 1;
-  while (chats.reduce((sum, chat) => sum + count(chat), 0) < times) await pause(10);
+  while (chats.reduce((sum, chat) => sum + count(chat), 0) < times) {
+    // The service lives in this process, too.
+    await pause(times === 1 ? 10 : 250);
+  }
 }
 
 async function measureComment({ control }: LocalService, openclaw: OpenClaw, chats: Chat[], rounds: number) {

@@ -118,7 +118,8 @@ export function composeReminders({ ground, accounts, receiver, router }: Needs) 
       stop: notifications.stop,
       prepare(state: unknown, guard: () => void) {
         const owner = account.require();
-        return notifications.migrate(folderOf(owner), reminderProfile(owner), async () => state, guard);
+        const legacy = async () => state ?? router.backgroundApi('/api/v1/state');
+        return notifications.migrate(folderOf(owner), reminderProfile(owner), legacy, guard);
       },
     },
     get active() {

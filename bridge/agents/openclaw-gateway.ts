@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { Failure } from '../../app/lib/contracts/failure.js';
-import { readGatewaySessions } from '../../app/lib/host/openclaw/gateway-sessions.js';
+import { incompleteList, readGatewaySessions } from '../../app/lib/host/openclaw/gateway-sessions.js';
 import type { Target } from '../store/records.js';
 
 /** Asks OpenClaw's command line, and takes no answer but well-formed JSON. */
@@ -24,11 +24,13 @@ export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOp
 /** Fails unless exactly one conversation has this id, and it is that agent's. */
 export async function checkConversation(ask: AskOpenClaw, { session_id, agent_id }: Target): Promise<void> {
   // Beside each other: every command takes its time to start.
-  const sessions = readGatewaySessions(ask);
-  sessions.catch(() => {});
+  const listed = readGatewaySessions(ask);
+  listed.catch(() => {});
   if (!isLocal(await ask(['gateway', 'status', '--json']))) throw new Failure('openclaw_local_gateway_required');
-  const matches = (await sessions).filter((row) => row?.sessionId === session_id);
-  if (matches.length === 0) throw new Failure('original_session_not_found');
+  const { sessions, complete } = await listed;
+  const matches = sessions.filter((row) => row?.sessionId === session_id);
+  // Whoever has thousands of conversations still gets feedback in those that are listed.
+  if (matches.length === 0) throw complete ? new Failure('original_session_not_found') : incompleteList();
   if (matches.length > 1) throw new Failure('original_session_ambiguous');
   const { key } = matches[0]!;
   if (typeof key !== 'string' || !key.startsWith(`agent:${agent_id}:`)) {

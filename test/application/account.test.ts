@@ -123,6 +123,23 @@ test('a computer binds its own route once, and proves it at the next sign-in', a
   await application.tavirn.disconnect();
   await application.signIn();
   expect(await application.status()).toMatchObject({ connected: true, authorizationError: '', deviceId });
+
+  service.control.revokeRoutes();
+  await expect(authorize()).rejects.toThrow('device_route_required');
+  await authorize();
+  expect((await application.status()).deviceId).not.toBe(deviceId);
+});
+
+test('signing out waits for nothing that the service does not answer', async () => {
+  const service = await localService();
+  const application = await startApplication({ service });
+  await application.signIn();
+  const held = service.control.hold({ path: '/api/v1/usage' });
+  const usage = application.tavirn.api('/api/v1/usage');
+  const refused = expect(usage).rejects.toThrow('selected_service_or_space_changed');
+  await held.reached;
+  expect(await application.tavirn.disconnect()).toMatchObject({ connected: false });
+  await refused;
 });
 
 test('the summary follows a sign-in at once, and with it language and picture', async () => {

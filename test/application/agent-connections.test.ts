@@ -18,11 +18,11 @@ import { placeRuntimePrograms } from '../support/runtime-programs.js';
 import { temporaryFolder } from '../support/temporary.js';
 
 /** Somebody who has signed in, and whose agents lie in `home`. */
-async function begin(home: string) {
+async function begin(home: string, dataFolder = join(temporaryFolder(), 'data')) {
   const service = await localService();
   const application = await startApplication({
     service,
-    dataFolder: join(temporaryFolder(), 'data'),
+    dataFolder,
     environment: { TAVIRN_AGENT_HOME: home, TAVIRN_AGENT_PATH: `${join(home, 'bin')}:/usr/bin:/bin` },
   });
   const { applicationFolder } = application.shell.app;
@@ -129,4 +129,15 @@ test("a newer plugin of the application's own replaces the installed one, and th
   const { testId } = await ask('start-connection-check', { connectionId });
   await conversation.say(promptOf('claude-code').replace('{p0}', testId));
   expect(await ask('connection-check-status', { connectionId, testId })).toEqual({ status: 'ok' });
+});
+
+test('where no plugin could reach the desktop, adding an agent says why', async () => {
+  const openclaw = await startOpenClaw();
+  await installClaude({ home: openclaw.home });
+  const { panelOf } = await begin(openclaw.home, join(temporaryFolder(), 'a'.repeat(100)));
+  for (const runtime of ['openclaw', 'claude-code']) {
+    const ask = panelOf(runtime);
+    const [found] = await ask('scan');
+    await expect(ask('add', { candidateId: found!.id })).rejects.toThrow('agent_socket_path_too_long');
+  }
 });

@@ -41,6 +41,7 @@ test('when the keyring has lost its key, the sign-in can be removed, and every a
   await third.signIn();
   const known = { connected: true, onboardingComplete: true, localFeishu: { configured: false } };
   expect(await third.status()).toMatchObject(known);
+  await third.tavirn.api('/api/v1/connections/notion/authorize', {});
   await third.quit();
   expect(await (await start()).status()).toMatchObject(known);
 });

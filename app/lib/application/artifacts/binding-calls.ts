@@ -1,7 +1,7 @@
 import type { ArtifactBinding } from '../../contracts/artifacts/artifact-bindings.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import { bindingRequest, receiptStatus } from '../../domain/artifacts/binding-request.js';
-import { saveArtifactBinding } from '../../repositories/artifacts/artifact-store.js';
+import { readArtifactBindingByID, saveArtifactBinding } from '../../repositories/artifacts/artifact-store.js';
 
 /** The fence of one operation, and its way to the hosted service. */
 export interface BindingContext {
@@ -28,7 +28,12 @@ export async function callFor(
 export function settle(statePath: string, record: ArtifactBinding, status: 'verified' | 'disabled'): void {
   record.origin.status = status;
   delete record.origin.error;
-  saveArtifactBinding(statePath, record);
+  try {
+    saveArtifactBinding(statePath, record);
+  } catch (error) {
+    // A start of receiving may have asked the same at the same time, and written the same answer.
+    if (readArtifactBindingByID(statePath, record.origin.id)?.origin.status !== status) throw error;
+  }
 }
 
 /** Asking again changes nothing about these. */

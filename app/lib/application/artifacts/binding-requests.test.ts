@@ -88,6 +88,17 @@ describe('binding', () => {
     expect(two).toEqual(one);
   });
 
+  test('succeeds although a sync asks the same meanwhile', async () => {
+    const { send } = desktop;
+    desktop.send = async (endpoint, data) => {
+      const answer = await send(endpoint, data);
+      if (endpoint.endsWith('/bind')) await syncArtifactBindings({ ...context(), send });
+      return answer;
+    };
+    const { binding_id, status } = await bind();
+    expect([status, stored(binding_id).origin.status]).toEqual(['verified', 'verified']);
+  });
+
   test('shows an answer about something else as a problem', async () => {
     const { send } = desktop;
     desktop.send = async (endpoint, data) => {
@@ -165,6 +176,15 @@ describe('a sync', () => {
       'verified',
     ]);
     expect(errors).toEqual(['artifact_binding_missing']);
+  });
+
+  test('waits for no single answer', async () => {
+    for (const number of [1, 2, 3]) await bind({ url: url(number) });
+    const first = service.control.hold({ path: '/api/v1/artifact-bindings/status' });
+    const synced = syncArtifactBindings(context());
+    await expect.poll(() => calls().filter(({ call }) => call.endsWith('/status'))).toHaveLength(3);
+    first.release();
+    await synced;
   });
 
   test('ends with the account', async () => {

@@ -15,23 +15,38 @@ interface SyncRequest extends BindingContext {
   onError?: (error: unknown) => unknown;
 }
 
+/** So many requests at once: after some months there are hundreds of bindings, and receiving waits for all of them. */
+const atOnce = 8;
+
 /** Brings the device's bindings and the service's view of them together again. */
 export async function syncArtifactBindings(request: SyncRequest): Promise<void> {
-  const { statePath, device, assertCurrent, pendingOnly, onError } = request;
-  for (const record of listArtifactBindings(statePath, device, pendingOnly)) {
-    assertCurrent();
-    let status: 'verified' | 'disabled';
+  const left = listArtifactBindings(request.statePath, request.device, request.pendingOnly);
+  const work = async () => {
     try {
-      status = await callFor(request, callOf(record), record);
+      for (let record; (record = left.shift());) await syncBinding(request, record);
     } catch (error) {
-      assertCurrent();
-      unlessOvertaken(() => retainFailure(statePath, record, error));
-      await onError?.(error);
-      continue;
+      left.length = 0;
+      throw error;
     }
+  };
+  const ended = await Promise.allSettled(Array.from({ length: atOnce }, work));
+  for (const end of ended) if (end.status === 'rejected') throw end.reason;
+}
+
+async function syncBinding(request: SyncRequest, record: ArtifactBinding): Promise<void> {
+  const { statePath, assertCurrent, onError } = request;
+  assertCurrent();
+  let status: 'verified' | 'disabled';
+  try {
+    status = await callFor(request, callOf(record), record);
+  } catch (error) {
     assertCurrent();
-    unlessOvertaken(() => settle(statePath, record, status));
+    unlessOvertaken(() => retainFailure(statePath, record, error));
+    await onError?.(error);
+    return;
   }
+  assertCurrent();
+  unlessOvertaken(() => settle(statePath, record, status));
 }
 
 function callOf({ origin: { status } }: ArtifactBinding) {

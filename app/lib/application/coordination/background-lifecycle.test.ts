@@ -94,3 +94,19 @@ it('fails to stop with the first service that does, after all the others', async
   expect(failed).toHaveBeenCalledWith(new Error('service_stuck'));
   expect(background.running).toBe(false);
 });
+
+it('runs its jobs although a service could not start', async () => {
+  const { runs, job } = heldJob();
+  const broken = {
+    start() {
+      throw new Error('no_timers');
+    },
+    stop() {},
+  };
+  const { clock, report, background } = setUp({ job }, [broken]);
+  background.start();
+  expect(report).toHaveBeenCalledOnce();
+  await clock.advance(1000);
+  runs[0]!.succeed();
+  await background.stop();
+});

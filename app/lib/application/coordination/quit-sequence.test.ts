@@ -91,6 +91,14 @@ it('runs on as before when the drain fails', async () => {
   expect(happened.at(-1)).toBe('ended');
 });
 
+it('shows nothing after a failed quit where there is no display', async () => {
+  const { happened, receiver, askToQuit, settled } = setUp({ displayLost: () => true });
+  receiver.stop = () => Promise.reject(new Error('receiver_stuck'));
+  askToQuit();
+  await settled();
+  expect(happened).toEqual(['work resumed', 'error shown: receiver_stuck']);
+});
+
 it('opens admission again when the relaunch cannot be arranged', async () => {
   const { happened, operations, quit, settled } = setUp({
     scheduleRelaunch: () => Promise.reject(new Error('no_shell')),

@@ -68,11 +68,12 @@ test('what was configured goes to recovery, where nothing is ever overwritten', 
 });
 
 test.each([
-  ['mine', false],
-  ['of another installation', true],
-])("the plugin's connection %s stays: %s", async (installationId, stays) => {
+  ['{"installationId":"mine"}', false],
+  ['{"installationId":"of another installation"}', true],
+  ['{"installationId":"mine', true],
+])("the plugin's connection %s stays: %s", async (connection, stays) => {
   const { root, reset } = prepared();
-  writeFileSync(join(root, 'connection.json'), JSON.stringify({ installationId }));
+  writeFileSync(join(root, 'connection.json'), connection);
   await reset();
   expect(readdirSync(root).includes('connection.json')).toBe(stays);
 });

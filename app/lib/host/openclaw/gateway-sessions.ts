@@ -8,12 +8,19 @@ export interface GatewaySession {
 
 const pageSize = 1000;
 
-/** All conversations of OpenClaw's gateway. `ask` runs its command line and gives the JSON that it prints. */
-export async function readGatewaySessions(ask: (args: string[]) => Promise<any>): Promise<(GatewaySession | null)[]> {
+interface GatewaySessions {
+  sessions: (GatewaySession | null)[];
+  /** There may be more than one call can list. */
+  complete: boolean;
+}
+
+export const incompleteList = () => new Failure('openclaw_session_list_incomplete');
+
+/** The conversations of OpenClaw's gateway. `ask` runs its command line and gives the JSON that it prints. */
+export async function readGatewaySessions(ask: (args: string[]) => Promise<any>): Promise<GatewaySessions> {
   const params = JSON.stringify({ limit: pageSize, includeDerivedTitles: false, includeLastMessage: false });
   const page = await ask(['gateway', 'call', 'sessions.list', '--params', params, '--json', '--timeout', '10000']);
   const { sessions, count, hasMore, nextCursor, nextOffset } = page ?? {};
-  const complete = Array.isArray(sessions) && sessions.length === count && count < pageSize;
-  if (!complete || hasMore || nextCursor || nextOffset) throw new Failure('openclaw_session_list_incomplete');
-  return sessions as GatewaySession[];
+  if (!Array.isArray(sessions) || sessions.length !== count) throw incompleteList();
+  return { sessions, complete: count < pageSize && !hasMore && !nextCursor && !nextOffset };
 }

@@ -1,7 +1,7 @@
 import { Failure } from '../../contracts/failure.js';
 import { runCommand, type RunCommand } from '../commands.js';
 import { runOpenClaw, type OpenClawCommandLine } from './command-line.js';
-import { readGatewaySessions, type GatewaySession } from './gateway-sessions.js';
+import { incompleteList, readGatewaySessions, type GatewaySession } from './gateway-sessions.js';
 import { commandOf, listensLocally } from './listening-process.js';
 
 interface GatewayStatus {
@@ -83,7 +83,8 @@ export function createLocalGatewayConnections({ binary, environment, run = runCo
 
   async function list(openClaw: OpenClawCommandLine): Promise<GatewayConversation[]> {
     await inspectLocalGateway(openClaw);
-    const sessions = await readGatewaySessions((args) => readJSON(openClaw, args));
+    const { sessions, complete } = await readGatewaySessions((args) => readJSON(openClaw, args));
+    if (!complete) throw incompleteList();
     const seen = new Map<unknown, number>();
     for (const session of sessions) seen.set(session?.sessionId, (seen.get(session?.sessionId) ?? 0) + 1);
     return sessions

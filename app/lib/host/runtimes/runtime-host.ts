@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { runCommand as run, type CommandOutput } from '../commands.js';
+import { assertSocketPath } from '../openclaw/plugin-socket.js';
 import type { InstallerOptions, Manifest } from './installation.js';
 
 interface Dependencies {
@@ -43,10 +44,15 @@ export function createRuntimeHost(deps: Dependencies) {
     node: () => node,
     installationOptions: (
       runtime: string,
-    ): Pick<InstallerOptions, 'directory' | 'socket' | 'node' | 'managedSpaces'> => ({
-      ...{ directory: deps.directory(), socket: deps.socket(), node },
-      ...(sharedPlugins.has(runtime) && { managedSpaces: deps.spaces() }),
-    }),
+    ): Pick<InstallerOptions, 'directory' | 'socket' | 'node' | 'managedSpaces'> => {
+      const socket = deps.socket();
+      // The plugin couldn't reach the desktop.
+      assertSocketPath(socket);
+      return {
+        ...{ directory: deps.directory(), socket, node },
+        ...(sharedPlugins.has(runtime) && { managedSpaces: deps.spaces() }),
+      };
+    },
     persistManifest: (manifest: Manifest) => writePrivate(join(manifest.root!, 'manifest.json'), manifest),
   };
 }
