@@ -47,7 +47,9 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     }),
   });
   const artifacts: Artifacts = composeArtifacts({
-    ...{ ground, accounts, storage },
+    ground,
+    accounts,
+    storage,
     ...later({
       reception: () => reception,
       openclaw: () => openclaw,
@@ -58,7 +60,9 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     }),
   });
   const reception: Reception = composeReception({
-    ...{ ground, accounts, storage },
+    ground,
+    accounts,
+    storage,
     ...later({
       openclaw: () => openclaw,
       sources: () => sources,
@@ -69,7 +73,9 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     }),
   });
   const openclaw: OpenClaw = composeOpenClaw({
-    ...{ ground, accounts, artifacts, reception },
+    ground,
+    accounts,
+    artifacts,
     ...later({
       sources: () => sources,
       runtimes: () => runtimes,
@@ -86,15 +92,35 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     ...later({ coordination: () => coordination, desktop: () => desktop }),
   });
   const router: Router = composeRouter({
-    ...{ ground, accounts, artifacts, reception, openclaw, sources, runtimes },
+    ground,
+    accounts,
+    artifacts,
+    reception,
+    openclaw,
+    sources,
+    runtimes,
     ...later({ coordination: () => coordination, desktop: () => desktop }),
   });
   const coordination: Coordination = composeCoordination({
-    ...{ ground, accounts, storage, artifacts, reception, openclaw, sources, runtimes },
+    ground,
+    accounts,
+    storage,
+    artifacts,
+    reception,
+    openclaw,
+    sources,
+    runtimes,
     ...later({ desktop: () => desktop }),
   });
   const desktop: Desktop = composeDesktop({
-    ...{ ground, accounts, storage, reception, openclaw, sources, runtimes, coordination },
+    ground,
+    accounts,
+    storage,
+    reception,
+    openclaw,
+    sources,
+    runtimes,
+    coordination,
   });
 
   const parts = [accounts, storage, artifacts, reception, openclaw, sources, runtimes, router, coordination, desktop];

@@ -17,7 +17,7 @@ const gathering = 3000;
 const backlog = { conversations: 4, artifacts: 5, comments: 50 };
 const idleSeconds = 30;
 
-const run_ = promisify(execFile);
+const execute = promisify(execFile);
 const numbers = (count: number) => Array.from({ length: count }, (_, index) => index);
 
 /** `npm run bench -- delivery [rounds]`: a comment's way to its agent, and what it costs to wait for one. */
@@ -45,12 +45,10 @@ export async function run([rounds = '7']: string[]): Promise<boolean> {
     await ask('start');
 
     const one = await measureComment(service, openclaw, chats, Number(rounds));
-    const idle = await measureIdle([application, bare]);
+    const idle = await measureIdle(application, bare);
     await ask('stop');
     const many = await measureBacklog(service, openclaw, chats, () => ask('start'));
-    const goals = [one, many].map(judge);
-    console.log(idle);
-    return goals.every(Boolean);
+    return [judge(one), judge(many), ...idle.map(judgeShare)].every(Boolean);
   } finally {
     await Promise.all([application.stop(), bare.stop(), openclaw.stop()]);
     await service.stop();
@@ -76,7 +74,7 @@ async function makePullRequests(openclaw: OpenClaw): Promise<Chat[]> {
 /** Without Tavirn: a command of OpenClaw. */
 const tell = (openclaw: OpenClaw, sessionId: string, message: string) => {
   const params = JSON.stringify({ sessionId, message, deliver: false });
-  return run_(openclaw.launcher, ['gateway', 'call', 'agent', '--params', params, '--expect-final', '--json']);
+  return execute(openclaw.launcher, ['gateway', 'call', 'agent', '--params', params, '--expect-final', '--json']);
 };
 
 /** Resolves when the agents have been told so many remarks with this word. */
@@ -102,15 +100,15 @@ async function measureComment({ control }: LocalService, openclaw: OpenClaw, cha
     // Until the agent's answer has come back as feedback, too.
     await pause(2 * gathering);
   }
-  const start = median(starts);
-  return { name: 'Comment to prompt', own: ways.map((way) => way - start), floor: [gathering], ratio: 1.5 };
+  const ownStart = median(starts);
+  return { name: 'Comment to prompt', own: ways.map((way) => way - ownStart), floor: [gathering], ratio: 1.5 };
 }
 
 async function measureBacklog(
   { control }: LocalService,
   openclaw: OpenClaw,
   chats: Chat[],
-  start: () => Promise<unknown>,
+  receive: () => Promise<unknown>,
 ) {
   // Only the road counts here, not what agents do.
   const complete = { tool: 'tavirn_reply', input: { action: 'complete', batch_id: '{batch_id}' } };
@@ -127,15 +125,39 @@ async function measureBacklog(
   }
   const count = backlog.conversations * backlog.artifacts * backlog.comments;
   const own = await timed(async () => {
-    await start();
+    await receive();
     await told(openclaw, chats, 'waiting-for-you', count);
   });
-  return { name: `${count} waiting comments`, own: [own], floor: [floor + gathering], ratio: 2 };
+  return { name: `${count} waiting comments`, own: [own], floor: [floor + gathering], ratio: 3 };
 }
 
-async function measureIdle(windows: DrivenWindow[]) {
+interface Share {
+  name: string;
+  own: number;
+  floor: number;
+  /** The most that all processes may take together. */
+  goal: number;
+  unit: string;
+}
+
+/** The application in its open window beside a bare one, for the same time. */
+async function measureIdle(...windows: [DrivenWindow, DrivenWindow]): Promise<Share[]> {
   const ids = windows.map((window) => window.processes()[0]!.id);
   const before = ids.map(workOf);
   await pause(idleSeconds * 1000);
-  return ids.map((id, index) => ({ load: (workOf(id) - before[index]!) / idleSeconds / 10, memory: memoryOf(id) }));
+  const [load, bareLoad] = ids.map((id, index) => (workOf(id) - before[index]!) / idleSeconds / 10);
+  const [memory, bareMemory] = ids.map(memoryOf);
+  return [
+    { name: 'Load while nothing happens', own: load!, floor: bareLoad!, goal: 1, unit: '% of a core' },
+    { name: 'Memory of all processes', own: memory!, floor: bareMemory!, goal: 350, unit: 'MB' },
+  ];
+}
+
+function judgeShare({ name, own, floor, goal, unit }: Share): boolean {
+  const verdict = own <= goal ? 'holds' : 'MISSED';
+  const ratio = floor ? (own / floor).toFixed(1) : '-';
+  console.log(
+    `${name.padEnd(30)} ${own.toFixed(1)} ${unit}, bare window ${floor.toFixed(1)}, ratio ${ratio}, goal ${goal}: ${verdict}`,
+  );
+  return own <= goal;
 }

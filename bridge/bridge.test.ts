@@ -147,6 +147,13 @@ test('asked to finish, it waits for the agent, answers the desktop, and starts n
   expect(await bridge.ended).toEqual({ code: 0, signal: null });
 });
 
+test("a developer's debugger is no request to finish", async () => {
+  const account = deliveringAccount();
+  account.receive(account.bind(7), 1);
+  account.launch({ NODE_OPTIONS: '--inspect=0' }, await hurriedBridge());
+  await expect.poll(account.runs, { timeout: 10_000 }).toHaveLength(1);
+});
+
 test('commands of the desktop say in one word what is wrong', async () => {
   const { bind, command, conversations, saveConversations, statePath, partition } = await delivering();
   const { session_id, origin } = bind(7);

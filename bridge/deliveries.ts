@@ -57,7 +57,7 @@ export function createDeliveries({ ledger, delivery, say, timers, now, wait }: N
       if (active.has(batch.id) || batch.state === 'uncertain') continue;
       const queued = batch.state === 'queued';
       const obstacle = queued && obstacleFor(batch, open);
-      const due = Math.max(queued ? gatheredAt(batch) : 0, retries.get(batch.id)?.at ?? 0);
+      const due = Math.max(queued ? gatheredAt(batch) : 0, retryAt(batch));
       if (obstacle) setReason(batch, obstacle);
       else if (due > now()) next = Math.min(next, due);
       else start(batch, queued ? delivery.begin : delivery.resume);
@@ -68,6 +68,12 @@ export function createDeliveries({ ledger, delivery, say, timers, now, wait }: N
   /** A clock that was set back makes nobody wait. */
   const gatheredAt = ({ first_at, last_at }: Batch) =>
     first_at > now() ? 0 : Math.min(last_at + quiet, first_at + longestGathering);
+
+  /** The same here. */
+  function retryAt({ id }: Batch): number {
+    const { at = 0, pause = 0 } = retries.get(id) ?? {};
+    return at - now() > pause ? 0 : at;
+  }
 
   /** One run at a time for an artifact and for a conversation. */
   function obstacleFor({ artifact, conversation }: Batch, open: readonly Batch[]): string {

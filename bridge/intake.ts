@@ -1,3 +1,4 @@
+import { str } from '../app/lib/domain/facts.js';
 import { readArtifactBindingByID } from '../app/lib/repositories/artifacts/artifact-store.js';
 import { discussionOf, feedbackOf, type Payload } from './feedback.js';
 import { weight } from './message.js';
@@ -8,8 +9,8 @@ export type Incoming = Omit<Arrival, 'place'>;
 
 /** Takes feedback from every road and says where it goes: to which conversation, and together with what. */
 export function createIntake({ statePath, ledger }: { statePath: string; ledger: Pick<Ledger, 'take'> }) {
-  function targetOf({ binding_id = '', binding_version, object }: Payload): Target | null {
-    const binding = readArtifactBindingByID(statePath, binding_id);
+  function targetOf({ binding_id, binding_version, object }: Payload): Target | null {
+    const binding = readArtifactBindingByID(statePath, str(binding_id));
     if (!binding || binding_version !== 1 || binding.object.externalId !== object?.externalId) return null;
     const { session_id, agent_id, work_context } = binding;
     return { session_id, agent_id, ...(work_context && { work_context }) };
@@ -22,8 +23,9 @@ export function createIntake({ statePath, ledger }: { statePath: string; ledger:
     if (!targets.has(route)) targets.set(route, targetOf(payload));
     const target = targets.get(route)!;
     return {
-      binding_id: payload.binding_id ?? '',
-      artifact: payload.object?.externalId ?? '',
+      // One that the service got wrong would hold back all others, again and again.
+      binding_id: str(payload.binding_id),
+      artifact: str(payload.object?.externalId),
       discussion: discussionOf(payload, feedback),
       conversation: conversationOf(target) ?? `binding:${payload.binding_id}`,
       target,

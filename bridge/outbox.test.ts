@@ -54,3 +54,12 @@ test('what was cleared from the history before it came here arrives, and stays c
   ledger.close(ledger.openBatches()[0]!.id, { action: 'ack', error: '' });
   expect(await capture()).toEqual([]);
 });
+
+test('one task that makes no sense holds back no other', async () => {
+  const { account, intake, capture } = books();
+  const { object, origin } = account.bind(7);
+  const message = JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', body: 'Why?' });
+  const ids = [{}, origin.id] as string[];
+  intake.take(ids.map((binding_id, id) => ({ id: String(id), payload: { object, message, binding_id } })));
+  expect(await capture()).toEqual(['pending', 'pending']);
+});

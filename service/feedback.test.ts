@@ -1,18 +1,39 @@
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { normalizeDomainEvent } from '../app/lib/domain/events/event-normalization.js';
-import { connectedComputer } from '../test/support/computer.js';
+import { signDevice } from '../app/lib/domain/account/device-proof.js';
+import { knownDevice } from '../test/support/device.js';
 import { startService, type LocalService } from './server.js';
 
 const pull = 'https://github.com/acme/app/pull/7';
 let service: LocalService;
-let computer: Awaited<ReturnType<typeof connectedComputer>>;
+let computer: Awaited<ReturnType<typeof connect>>;
+
+async function connect() {
+  const { send, caps, identity } = await knownDevice(service);
+  const { device, privateKey } = identity;
+  const call = (path: string, data?: unknown) => send(`/api/v1/${path}`, data);
+  return {
+    call,
+    /** Ties the artifact at this address to a conversation on this computer. Gives the binding's id. */
+    async bind(url: string, runtime?: string): Promise<string> {
+      const { object } = await call('artifact-bindings/resolve', { url, purpose: 'bind' });
+      const binding_id = randomBytes(16).toString('hex');
+      const { originService, spaceId: space } = caps;
+      const claims = { v: 1, purpose: 'artifact-binding', service: originService, space, device };
+      const proof = signDevice({ ...claims, object: object.externalId, binding_id, runtime }, privateKey);
+      await call('artifact-bindings/bind', { version: 1, binding_id, object, proof, url, locally_verified: false });
+      return binding_id;
+    },
+  };
+}
 
 beforeEach(async () => {
   service = await startService();
   onTestFinished(service.stop);
-  computer = await connectedComputer(service);
+  computer = await connect();
 });
 
 async function listen({ call }: typeof computer) {
@@ -27,7 +48,7 @@ async function listen({ call }: typeof computer) {
 }
 
 test('a comment reaches every computer, and with the same id the one that made the artifact', async () => {
-  const other = await connectedComputer(service);
+  const other = await connect();
   const binding = await computer.bind(pull);
   const here = await listen(computer);
   const there = await listen(other);

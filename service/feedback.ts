@@ -1,6 +1,6 @@
 import { randomBytes, randomInt, randomUUID } from 'node:crypto';
 import type { ReplyKind, SignalSource } from '../app/lib/contracts/bridge.js';
-import { workspaceFeedbackProviders } from '../app/lib/domain/product.js';
+import { workspaceFeedbackProviders } from '../app/lib/domain/sources/connections.js';
 import { checkCollaborationSignals, checkGithubSignals } from '../app/lib/domain/reception/signal-rules.js';
 import { artifactAt } from './artifact-addresses.js';
 import { activeBinding } from './artifact-bindings.js';

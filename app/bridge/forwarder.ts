@@ -2,14 +2,14 @@ import type { AppChange } from '../lib/contracts/app-change.js';
 import type { ShellWindow } from '../shell/shell.js';
 import { pushChannels } from './requests.js';
 
-interface ForwarderDependencies {
+interface Dependencies {
   window(): ShellWindow | null;
   scope(): string;
   loginRevision(): number;
 }
 
 /** Passes change hints on to the window, hidden or not, as long as they speak of the current account. */
-export function createChangeForwarder({ window, scope, loginRevision }: ForwarderDependencies) {
+export function createChangeForwarder({ window, scope, loginRevision }: Dependencies) {
   return (change: AppChange): void => {
     const target = window();
     if (!target || target.destroyed || change.scope !== scope()) return;

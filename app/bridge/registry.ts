@@ -27,7 +27,7 @@ export interface RequestGates {
   clearingAccount(): boolean;
 }
 
-export interface RequestRegistryDependencies {
+interface Dependencies {
   requests: Shell['requests'];
   handlers: RequestHandlers;
   gates: RequestGates;
@@ -44,7 +44,7 @@ const refusedWhileQuitting: Names = new Set(['preferences', 'recoverPreferences'
 const withoutAdmission: Names = new Set(['status', 'logs', 'storage', 'accountAvatar', 'openURL', 'copy']);
 
 /** Puts every request of the window behind the same gates and hands back one answer or one clean failure. */
-export function registerDesktopIpc({ requests, handlers, gates, log, clean }: RequestRegistryDependencies): void {
+export function registerDesktopIpc({ requests, handlers, gates, log, clean }: Dependencies): void {
   for (const name of requestNames) {
     requests.answer(requestChannel(name), async (sender, ...args) => {
       assertSender(sender);

@@ -17,7 +17,7 @@ import { codeOf, Failure } from '../lib/contracts/failure.js';
 import type { OperationLifecycle } from '../lib/contracts/operations.js';
 import type { DisplayLocale, ProfileView } from '../lib/contracts/profile.js';
 import { accountBinding } from '../lib/domain/account/account-identity.js';
-import { partition } from '../lib/domain/account/service-address.js';
+import { partition } from '../lib/domain/account/account-scope.js';
 import { createAccountFiles } from '../lib/host/account/account-files.js';
 import { authorizationProof, createAuthorizationListener } from '../lib/host/account/authorization-listener.js';
 import { createDeviceRouteStore } from '../lib/host/account/device-route-store.js';
@@ -55,7 +55,7 @@ interface Needs {
 }
 
 /** What a part does when the account changes. Each step goes through all parts, in the order in which they were built. */
-export interface AccountFollower {
+interface AccountFollower {
   /** Another account, or the same with another key, is about to be verified. */
   connecting?(): void;
   /** The stored account was read, if there is one. */
@@ -309,7 +309,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
       connected: Boolean(profile) && !account.error && login.connected,
       authorizationRevision: login.revision,
       changeScope: ground.changeScope(),
-      accountScope: profile?.accountId ? partition(profile.baseURL, profile.spaceId, profile.accountId) : '',
+      accountScope: profile?.accountId ? partition(profile) : '',
       loginRequired: login.rejected,
       internalConfiguration: build.showServiceConfiguration,
       credentialError: account.error,

@@ -1,5 +1,5 @@
-import { createAgentConnections } from '../lib/application/runtimes/agent-connections.js';
 import type { AgentAccess } from '../lib/application/runtimes/agent-access.js';
+import { createAgentConnections } from '../lib/application/runtimes/agent-connections.js';
 import { createConnectionCheck } from '../lib/application/runtimes/connection-check.js';
 import { createNativeConnections } from '../lib/application/runtimes/native-connections.js';
 import { createOpenClawConnection } from '../lib/application/runtimes/openclaw-connection.js';
@@ -37,19 +37,21 @@ export function composeAgentConnections(needs: Needs) {
 
   const connections = createAgentConnections({
     ...clock,
-    capture: () =>
-      contexts.capture(({ runtimes, integration, openClawPaused, agent }) => ({
-        ...{ runtimes, integration, openClawPaused, agent },
-      })),
+    capture: () => contexts.capture(),
     openClaw: createOpenClawConnection({
-      ...{ account, access, integration: openclaw.integration, probe: needs.probe },
+      account,
+      access,
+      integration: openclaw.integration,
+      probe: needs.probe,
       gateway: createLocalGatewayConnections({ binary: () => access.binary, environment: environments.agentEnv }),
     }),
     native: createNativeConnections({
-      ...{ account, access, summary: native.runtime.summary },
+      account,
+      access,
+      summary: native.runtime.summary,
       scan: createConnectionScan({ agents: native.agents, searchPath, home }),
       conversations: createOpenConversations(native.driver.checkRuntime),
-      test: (manifest, context, id, message) => native.driver.runRuntime('test', manifest, { context, id, message }),
+      test: native.driver.runRuntime,
       install: (request) => needs.configure(request, true),
     }),
     changed,
@@ -57,10 +59,7 @@ export function composeAgentConnections(needs: Needs) {
 
   const checks = createConnectionCheck({
     ...clock,
-    capture: () =>
-      contexts.capture(({ runtimes, integration, openClawPaused, baseURL, spaceId }) => ({
-        ...{ runtimes, integration, openClawPaused, baseURL, spaceId },
-      })),
+    capture: () => contexts.capture(),
     async prepare(manifest, kind) {
       await native.packages.ensureConnectionCheck(manifest);
       if (manifest.runtime === 'codex') await native.codex.ensureControlSocket(manifest, kind);

@@ -71,7 +71,7 @@ export function composeArtifacts(needs: Needs) {
   const artifacts = createArtifactService({
     withCallback: ground.withPluginCallback,
     captureContext(lease) {
-      const context = contexts.capture((profile) => profile);
+      const context = contexts.capture();
       return {
         ...context,
         statePath: places.statePath(context.owner),

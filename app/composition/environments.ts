@@ -44,5 +44,3 @@ export function createEnvironments({ packaged, surroundings, profile }: Needs) {
     },
   };
 }
-
-export type Environments = ReturnType<typeof createEnvironments>;

@@ -52,5 +52,3 @@ export function createLocations(
       app.packaged ? join(app.resourcesFolder, 'bridge') : join(app.applicationFolder, 'bin', 'bridge'),
   };
 }
-
-export type Locations = ReturnType<typeof createLocations>;

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createNativePackages } from '../lib/application/runtimes/native-packages.js';
 import { createPluginRegistry } from '../lib/clients/openclaw/plugin-registry.js';
+import type { Manifest } from '../lib/contracts/profile.js';
 import { accountFolder } from '../lib/domain/account/account-scope.js';
 import { runCommand } from '../lib/host/commands.js';
 import { createClaudeSetup } from '../lib/host/runtimes/claude-setup.js';
@@ -12,7 +13,6 @@ import { createRuntimeDriver } from '../lib/host/runtimes/driver/driver.js';
 import { createHermesRuntime } from '../lib/host/runtimes/hermes-runtime.js';
 import { createHermesSetup } from '../lib/host/runtimes/hermes-setup.js';
 import { createHostedSetup } from '../lib/host/runtimes/hosted-setup.js';
-import type { Manifest } from '../lib/host/runtimes/installation.js';
 import { createLocalAgents } from '../lib/host/runtimes/local-agents.js';
 import { removeOldFiles } from '../lib/host/runtimes/old-files.js';
 import { createPluginReleases } from '../lib/host/runtimes/plugin-releases.js';
@@ -25,10 +25,15 @@ export function composeNativeRuntimes(ground: Ground) {
   const { app, places, environments } = ground;
   const { home: userHome, searchPATH: searchPath, agentEnv: environment } = environments;
   const agents = createLocalAgents({
-    ...{ run: runCommand, platform: ground.platform, home: userHome, environment: environment() },
+    run: runCommand,
+    platform: ground.platform,
+    home: userHome,
+    environment: environment(),
   });
   const host = createRuntimeHost({
-    ...{ version: ground.metadata.version, searchPath, node: app.executable },
+    version: ground.metadata.version,
+    searchPath,
+    node: app.executable,
     directory: () => accountFolder(places.root(), ground.profile()!),
     spaces: places.spaces,
     socket: places.socketFile,
@@ -40,7 +45,8 @@ export function composeNativeRuntimes(ground: Ground) {
   const runHermes = createAgentCommands(environment, 'HERMES_HOME');
   const installHermes = createHermesSetup({ run: runHermes, shipped: () => join(plugins(), 'hermes-origin') });
   const installCodex = createCodexSetup({
-    ...{ run: runCodex, userHome },
+    run: runCodex,
+    userHome,
     shipped: () => join(plugins(), 'local-runtime-origin'),
   });
   const hermes = createHermesRuntime(runHermes);

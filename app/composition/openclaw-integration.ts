@@ -1,15 +1,15 @@
 import { rm } from 'node:fs/promises';
-import type { AgentAccess } from '../lib/application/runtimes/agent-access.js';
 import { createOpenClawIntegration } from '../lib/application/openclaw/integration.js';
 import { createPluginUpdates } from '../lib/application/openclaw/plugin-updates.js';
+import type { AgentAccess } from '../lib/application/runtimes/agent-access.js';
 import { createPluginRegistry } from '../lib/clients/openclaw/plugin-registry.js';
 import type { ServiceCall } from '../lib/contracts/account.js';
 import { codeOf, Failure } from '../lib/contracts/failure.js';
 import type { PluginDiagnosticsSnapshot } from '../lib/contracts/openclaw/plugin-diagnostics.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
+import type { ConnectionsState } from '../lib/contracts/sources/connections-state.js';
 import { accountBinding } from '../lib/domain/account/account-identity.js';
 import { pluginUpdatePlatforms } from '../lib/domain/openclaw/active-platforms.js';
-import type { ConnectionsState } from '../lib/contracts/sources/connections-state.js';
 import { checkOpenClawConnection, createOpenClawHost } from '../lib/host/openclaw/openclaw-host.js';
 import { inspectPluginUpdate } from '../lib/host/openclaw/plugin-plan.js';
 import type { Accounts } from './accounts.js';
@@ -64,10 +64,7 @@ export function composeIntegration({ ground, accounts, plugins, runtimes, router
     now: Date.now,
   });
   const integration = createOpenClawIntegration({
-    captureContext: () =>
-      contexts.capture(({ baseURL, spaceId, mode, agentVersion, integration }) => ({
-        ...{ baseURL, spaceId, mode, agentVersion, integration },
-      })),
+    captureContext: () => contexts.capture(),
     host,
     updates: updates.check,
     updateSnapshot: updates.snapshot,

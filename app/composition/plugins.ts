@@ -8,7 +8,7 @@ import type { NativeConnection } from '../lib/application/runtimes/connection-ve
 import type { ChangeContext } from '../lib/application/runtimes/receiver-changes.js';
 import type { ServiceCall } from '../lib/contracts/account.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
-import { partition } from '../lib/domain/account/service-address.js';
+import { partition } from '../lib/domain/account/account-scope.js';
 import { pluginError } from '../lib/domain/openclaw/plugin-errors.js';
 import { connectionKinds } from '../lib/domain/runtimes/agent-connections.js';
 import { listenPluginSocket, type PluginServer } from '../lib/host/openclaw/plugin-socket.js';
@@ -49,14 +49,13 @@ export function composePlugins(needs: Needs) {
 
   const diagnostics = createPluginDiagnostics({ write: ground.log });
   /** One installation of one account. */
-  const scopeOf = ({ baseURL, spaceId, accountId, integration }: Owner) =>
-    `${partition(baseURL, spaceId, accountId)}:${integration?.installationId ?? 'legacy'}`;
+  const scopeOf = (owner: Owner) => `${partition(owner)}:${owner.integration?.installationId ?? 'legacy'}`;
   const record = ({ owner }: { owner: Owner }, event: string, details?: PluginEventInput) =>
     void diagnostics.record(scopeOf(owner), event, details);
 
   const rules: RulesService = createRulesService({
     captureContext: () => ({
-      ...accounts.contexts.capture(({ integration }) => ({ integration })),
+      ...accounts.contexts.capture(),
       file: places.rulesFile(accounts.account.require()),
     }),
     storage: {
@@ -85,16 +84,7 @@ export function composePlugins(needs: Needs) {
   });
 
   const commands = createPluginCommands({
-    captureContext: () =>
-      accounts.contexts.capture((profile) => ({
-        baseURL: profile.baseURL,
-        spaceId: profile.spaceId,
-        accountId: profile.accountId,
-        runtimes: profile.runtimes,
-        integration: profile.integration,
-        integrationFence: profile.integrationFence,
-        openClawPaused: profile.openClawPaused,
-      })),
+    captureContext: () => accounts.contexts.capture(),
     native: {
       consume: (manifest, tool, body) => consumeProof(manifest, tool, body, connectionKinds(manifest.runtime)),
       arguments: toolArguments,

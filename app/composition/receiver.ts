@@ -1,14 +1,14 @@
+import { syncArtifactBindings } from '../lib/application/artifacts/binding-sync.js';
 import { publishReviewChanges } from '../lib/application/coordination/change-notifications.js';
 import { createExecutionAdmin } from '../lib/application/reception/execution-admin.js';
 import { createPermissionNotices } from '../lib/application/reception/permission-notices.js';
 import { createReceiverConfiguration } from '../lib/application/reception/receiver-configuration.js';
-import { createReceiverService, type Receiver } from '../lib/application/reception/receiver.js';
 import type { ReceiverDependencies } from '../lib/application/reception/receiver-state.js';
-import { syncArtifactBindings } from '../lib/application/artifacts/binding-sync.js';
+import { createReceiverService, type Receiver } from '../lib/application/reception/receiver.js';
 import { createDeviceStateClient } from '../lib/clients/account/device-state.js';
 import type { ServiceCall } from '../lib/contracts/account.js';
-import type { DomainContext } from '../lib/contracts/domain-context.js';
 import type { RuntimeRow } from '../lib/contracts/desktop-status.js';
+import type { DomainContext } from '../lib/contracts/domain-context.js';
 import { codeOf } from '../lib/contracts/failure.js';
 import type { OperationLifecycle } from '../lib/contracts/operations.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
@@ -56,7 +56,7 @@ export function composeReceiver(needs: OwnNeeds) {
   const version = () => ground.metadata.version;
 
   const configuration = createReceiverConfiguration({
-    captureContext: () => contexts.capture((profile) => profile),
+    captureContext: () => contexts.capture(),
     capabilities: () => receiver.deviceCapabilities,
     reception: () => receiver,
     host: createReceiverConfigurationHost({
@@ -131,11 +131,7 @@ export function composeReceiver(needs: OwnNeeds) {
     log,
   });
   const admin = createExecutionAdmin({
-    captureContext: () =>
-      Object.assign(
-        contexts.capture((profile) => profile),
-        { file: places.bridgeFile() },
-      ),
+    captureContext: () => Object.assign(contexts.capture(), { file: places.bridgeFile() }),
     host: commands,
     receiver: {
       running: () => receiver.bridge !== null,

@@ -33,7 +33,7 @@ export function composeReception(needs: Needs) {
   });
   const { receiver } = bridge;
   const setup = createSetupPreparation({
-    captureContext: () => accounts.contexts.capture((profile) => profile),
+    captureContext: () => accounts.contexts.capture(),
     state: () => router.backgroundApi('/api/v1/state'),
     agents: (records) => runtimes.summary(records),
     capabilities: () => router.backgroundApi('/api/v1/capabilities'),

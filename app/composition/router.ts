@@ -31,7 +31,7 @@ export function composeRouter(needs: Needs) {
   const { account, preferences } = accounts;
 
   const connections = createConnectionsService({
-    captureContext: () => accounts.contexts.capture(({ notificationsReset }) => ({ notificationsReset })),
+    captureContext: () => accounts.contexts.capture(),
     active: () => !accounts.maintenanceActive(),
     gitlab: sources.gitlab.execute,
     runtimes: runtimes.configure,

@@ -1,7 +1,7 @@
 import type { RequestHandlers } from '../bridge/registry.js';
 import { createAgentAccess } from '../lib/application/runtimes/agent-access.js';
-import { createRuntimeConfigurationService } from '../lib/application/runtimes/runtime-configuration.js';
 import { createNativeUpdateChecks } from '../lib/application/runtimes/native-update-checks.js';
+import { createRuntimeConfigurationService } from '../lib/application/runtimes/runtime-configuration.js';
 import { createRuntimeRequests, type ConfigureRuntime } from '../lib/application/runtimes/runtime-requests.js';
 import type { FullStatus, RuntimeRow } from '../lib/contracts/desktop-status.js';
 import { Failure } from '../lib/contracts/failure.js';
@@ -62,24 +62,36 @@ export function composeRuntimes({ ground, accounts, reception, openclaw, coordin
     now: Date.now,
   });
   const { connections, checks, ...agentConnections } = composeAgentConnections({
-    ...{ ground, accounts, reception, openclaw, native, access, probe, changed },
+    ground,
+    accounts,
+    reception,
+    openclaw,
+    native,
+    access,
+    probe,
+    changed,
     configure: (...request) => configure(...request),
   });
 
   const configuration = createRuntimeConfigurationService({
-    captureContext: () =>
-      accounts.contexts.capture(({ baseURL, spaceId, runtimes }) => ({ baseURL, spaceId, runtimes })),
+    captureContext: () => accounts.contexts.capture(),
     account: accounts.account,
     saveManifest: (context, manifest) =>
       accounts.account.update(
         (profile) => ({ ...profile, runtimes: { ...profile.runtimes, [manifest.instanceId!]: manifest } }),
         context.assertCurrent,
       ),
-    ...{ access, runtime: native.runtime, packages: native.packages, host: native.host },
+    access,
+    runtime: native.runtime,
+    packages: native.packages,
+    host: native.host,
     refreshUpdates: updates.refresh,
   });
   const configure: ConfigureRuntime = createRuntimeRequests({
-    ...{ configuration, connections, checks, log },
+    configuration,
+    connections,
+    checks,
+    log,
     captureContext: () => accounts.contexts.capture(),
     changed,
   });

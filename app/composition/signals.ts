@@ -32,7 +32,7 @@ export function composeSignals({ ground, accounts, coordination, desktop }: Sign
   const request: ServiceCall = (...call) => authenticatedRequest(account.require(), ...call);
   const screenshot = createScreenshotClient({ fetcher: shell.fetch });
   const inbox = {
-    captureContext: () => accounts.contexts.capture((profile) => profile),
+    captureContext: () => accounts.contexts.capture(),
     inboxFile: places.signalFile,
     publish,
   };

@@ -15,16 +15,16 @@ import { historyPartition } from '../lib/domain/account/account-scope.js';
 import { projectRelationships } from '../lib/domain/artifacts/relationship-projection.js';
 import { integrationReady } from '../lib/domain/openclaw/integration.js';
 import { createSetupReset } from '../lib/host/account/setup-reset.js';
-import { directoryBytes } from '../lib/host/activity-log.js';
 import { clearHistoryView } from '../lib/host/events/history-view.js';
+import { directoryBytes } from '../lib/host/files.js';
 import { runStartupMigrations } from '../lib/host/storage/startup-migrations.js';
 import { agentsRepository } from '../lib/repositories/agents-sqlite.js';
 import { createArtifactRouting } from '../lib/repositories/artifacts/artifact-routing.js';
 import * as artifactBindings from '../lib/repositories/artifacts/artifact-store.js';
 import { eventsRepository } from '../lib/repositories/events/events-sqlite.js';
-import { formerDevices } from '../lib/repositories/storage/former-devices.js';
 import { signalDatabaseFile, takeOverSignals } from '../lib/repositories/reception/signal-inbox.js';
 import { createRelationsRepository } from '../lib/repositories/relations/relations-sqlite.js';
+import { formerDevices } from '../lib/repositories/storage/former-devices.js';
 import { clearStoredHistory, createAccountMigration, noteCleanEnd } from '../lib/repositories/storage/index.js';
 import type { Accounts } from './accounts.js';
 import type { Ground } from './ground.js';
@@ -91,7 +91,7 @@ export function composeStorage(needs: Needs) {
 
   /** A fresh fence for one operation on the account's local stores. */
   function domainContext(): DomainContext {
-    const { owner, revision, assertCurrent } = accounts.contexts.capture((profile) => profile);
+    const { owner, revision, assertCurrent } = accounts.contexts.capture();
     const context = {
       owner,
       statePath: places.statePath(owner),

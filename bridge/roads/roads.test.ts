@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { githubComment } from '../../test/support/signals.js';
 import { captureGithubSignals } from '../../app/lib/repositories/reception/signal-inbox.js';
 import { localService } from '../../test/support/account.js';
 import { servedAccount } from '../../test/support/delivering-account.js';
 import { hurriedBridge } from '../../test/support/hurried-bridge.js';
+import { githubComment } from '../../test/support/signals.js';
 
 async function served() {
   const service = await localService();
@@ -56,12 +56,17 @@ test.each(['inbox', 'service'])(
     };
     if (release) save();
     launch();
+    if (release) {
+      // While the feedback still waits for its turn.
+      await expect.poll(() => Object.keys(account.history()), { interval: 10 }).toContain(id);
+      release.release();
+    }
     await outcome(id).toMatchObject({ action: 'ack' });
-    if (release) release.release();
-    else save();
+    if (!release) save();
     await expect.poll(receipts).toMatchObject([{ id, action: 'ack' }]);
     await expect.poll(() => account.pendingInInbox()).toBe(0);
     expect(account.runs()).toHaveLength(1);
+    expect(control.seen().filter(({ call }) => call.endsWith('/received'))).toHaveLength(1);
   },
 );
 

@@ -83,7 +83,7 @@ export function createLedger({ db, now, changed }: Needs) {
 
   /** The service handed over what is known already. False: it isn't. */
   const acknowledge = (id: string): boolean => {
-    const known = `UPDATE task SET dispatched = 1, receipt_due = action IN ('ack', 'fail', 'uncertain') WHERE id = ?`;
+    const known = `UPDATE task SET dispatched = 1, receipt_due = IFNULL(action <> 'observing', 0) WHERE id = ?`;
     return sql(known).run(id).changes > 0;
   };
 

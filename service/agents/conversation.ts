@@ -1,24 +1,11 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { runHooks, type HookSettings } from './hooks.js';
-import { followScript, postThrough, type Scenario, type TakenStep } from './script.js';
+import type { Reference } from './reference.js';
+import { followScript, postThrough, type Turn } from './script.js';
 import { startToolServer, type ToolServerSettings } from './tool-servers.js';
 
-/** What a scripted agent knows besides its settings. */
-export interface Host {
-  /** The local service, which stands for the platforms. */
-  service: string;
-  script: Scenario[];
-}
-
-export interface Turn {
-  message: string;
-  /** What hooks added. */
-  added: string[];
-  steps: TakenStep[];
-}
-
-interface Options extends Host {
+interface Options extends Reference {
   id: string;
   cwd: string;
   env: NodeJS.ProcessEnv;

@@ -16,6 +16,14 @@ export type Step =
 /** One step as it happened. */
 export type TakenStep = Step & ({ answer: unknown } | { error: string });
 
+/** What became of one message. */
+export interface Turn {
+  message: string;
+  /** What hooks and plugins added to it. */
+  added: string[];
+  steps: TakenStep[];
+}
+
 export interface PlatformReply {
   url: string;
   text: string;

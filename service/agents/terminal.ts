@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { createInterface } from 'node:readline';
-import type { Turn } from './conversation.js';
+import { end, ownEnvironment } from './processes.js';
+import type { Turn } from './script.js';
 
 interface Options {
   args?: string[];
@@ -12,10 +12,8 @@ interface Options {
 
 /** A conversation with an agent in a terminal of its own: a message a line, and a line for each turn. */
 export async function openTerminal<Answer = Turn>(launcher: string, { args = [], cwd, env }: Options) {
-  const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('TAVIRN_'));
-  const child = spawn(launcher, args, {
-    ...{ cwd, stdio: ['pipe', 'pipe', 'inherit'], env: { ...Object.fromEntries(inherited), ...env } },
-  });
+  const environment = { ...ownEnvironment(), ...env };
+  const child = spawn(launcher, args, { cwd, env: environment, stdio: ['pipe', 'pipe', 'inherit'] });
   const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
   const next = async () => JSON.parse((await lines.next()).value as string);
   const { id } = (await next()) as { id: string };
@@ -29,11 +27,6 @@ export async function openTerminal<Answer = Turn>(launcher: string, { args = [],
       child.stdin.write(`${message}\n`);
       return next();
     },
-    async close(): Promise<void> {
-      if (child.exitCode !== null || child.signalCode !== null) return;
-      const ended = once(child, 'exit');
-      child.stdin.end();
-      await ended;
-    },
+    close: () => end(child, () => void child.stdin.end()),
   };
 }

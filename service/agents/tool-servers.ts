@@ -1,6 +1,6 @@
-import { spawn, type ChildProcess } from 'node:child_process';
-import { once } from 'node:events';
+import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
+import { end } from './processes.js';
 
 export interface ToolServerSettings {
   command: string;
@@ -13,8 +13,7 @@ export async function startToolServer({ command, args = [], env }: ToolServerSet
   const child = spawn(command, args, { env: { ...environment, ...env }, stdio: ['pipe', 'pipe', 'inherit'] });
   const waiting = new Map<number, (answer: any) => void>();
   let calls = 0;
-  child.on('error', () => end());
-  child.on('exit', () => end());
+  child.on('error', failAll).on('exit', failAll);
   child.stdin.on('error', () => {});
   createInterface({ input: child.stdout }).on('line', (line) => {
     const answer = JSON.parse(line) as { id: number };
@@ -22,7 +21,7 @@ export async function startToolServer({ command, args = [], env }: ToolServerSet
     waiting.delete(answer.id);
   });
 
-  function end() {
+  function failAll() {
     for (const done of waiting.values()) done({ error: { message: 'the tool server has ended' } });
     waiting.clear();
   }
@@ -49,15 +48,6 @@ export async function startToolServer({ command, args = [], env }: ToolServerSet
       if (isError) throw new Error(text);
       return JSON.parse(text);
     },
-    stop: () => stopped(child),
+    stop: () => end(child, () => void child.stdin.end()),
   };
-}
-
-export type ToolServer = Awaited<ReturnType<typeof startToolServer>>;
-
-async function stopped(child: ChildProcess): Promise<void> {
-  if (child.exitCode !== null || child.signalCode !== null) return;
-  const ended = once(child, 'exit');
-  child.stdin!.end();
-  await ended;
 }

@@ -2,43 +2,15 @@ import { createHash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type {
-  ConnectionAction,
-  ConnectionAnswers,
-  ConnectionRow,
-} from '../../app/lib/contracts/runtimes/connections.js';
+import type { ConnectionRow } from '../../app/lib/contracts/runtimes/connections.js';
 import type { NativeUpdatePlan } from '../../app/lib/contracts/runtimes/plugin-releases.js';
 import { promptOf } from '../../window/screens/agents/connections/check.js';
-import { localService } from '../support/account.js';
-import { startApplication } from '../support/application.js';
-import { placeBridge } from '../support/bridge-program.js';
-import { installClaude } from '../support/claude.js';
-import { startOpenClaw } from '../support/openclaw.js';
-import { placeRuntimePrograms } from '../support/runtime-programs.js';
+import { installClaude, startOpenClaw } from '../support/agents/agents.js';
+import { applicationWithAgent } from '../support/agents/application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
-/** Somebody who has signed in, and whose agents lie in `home`. */
-async function begin(home: string, dataFolder = join(temporaryFolder(), 'data')) {
-  const service = await localService();
-  const application = await startApplication({
-    service,
-    dataFolder,
-    environment: { TAVIRN_AGENT_HOME: home, TAVIRN_AGENT_PATH: `${join(home, 'bin')}:/usr/bin:/bin` },
-  });
-  const { applicationFolder } = application.shell.app;
-  await Promise.all([placeBridge(applicationFolder), placeRuntimePrograms(applicationFolder)]);
-  await application.signIn();
-  /** As the panel of one agent does. */
-  const panelOf =
-    (runtime: string) =>
-    <Action extends ConnectionAction>(action: Action, fields: object = {}): Promise<ConnectionAnswers[Action]> =>
-      application.tavirn.api('/api/v1/runtimes', { runtime, action, ...fields });
-  return { service, application, panelOf };
-}
-
 test('OpenClaw is found, added, checked from a chat, tested, paused, removed and added again', async () => {
-  const openclaw = await startOpenClaw();
-  const { panelOf } = await begin(openclaw.home);
+  const { agent: openclaw, panelOf } = await applicationWithAgent(startOpenClaw);
   const ask = panelOf('openclaw');
   expect(await ask('list')).toEqual([]);
   const [found] = await ask('scan');
@@ -71,9 +43,7 @@ test('OpenClaw is found, added, checked from a chat, tested, paused, removed and
 });
 
 test('Claude Code is added where it was found, and a paused connection proves nothing', async () => {
-  const home = temporaryFolder();
-  const claude = await installClaude({ home });
-  const { application, panelOf } = await begin(home);
+  const { agent: claude, application, panelOf } = await applicationWithAgent(installClaude);
   const ask = panelOf('claude-code');
   const [found] = await ask('scan');
   expect(found).toMatchObject({ kind: 'cli', installed: false });
@@ -100,9 +70,7 @@ test('Claude Code is added where it was found, and a paused connection proves no
 });
 
 test("a newer plugin of the application's own replaces the installed one, and the conversation goes on", async () => {
-  const home = temporaryFolder();
-  const claude = await installClaude({ home });
-  const { application, panelOf } = await begin(home);
+  const { agent: claude, application, panelOf } = await applicationWithAgent(installClaude);
   const ask = panelOf('claude-code');
   await ask('add', { candidateId: (await ask('scan'))[0]!.id });
   const conversation = await claude.open();
@@ -132,9 +100,10 @@ test("a newer plugin of the application's own replaces the installed one, and th
 });
 
 test('where no plugin could reach the desktop, adding an agent says why', async () => {
-  const openclaw = await startOpenClaw();
-  await installClaude({ home: openclaw.home });
-  const { panelOf } = await begin(openclaw.home, join(temporaryFolder(), 'a'.repeat(100)));
+  const dataFolder = join(temporaryFolder(), 'a'.repeat(100));
+  const { panelOf } = await applicationWithAgent((place) => Promise.all([startOpenClaw(place), installClaude(place)]), {
+    dataFolder,
+  });
   for (const runtime of ['openclaw', 'claude-code']) {
     const ask = panelOf(runtime);
     const [found] = await ask('scan');

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { RunningApplication } from '../support/application.js';
-import { connectedOpenClaw } from '../support/connected-openclaw.js';
+import { connectedOpenClaw } from '../support/agents/application.js';
 import { startedWith } from '../support/processes.js';
 
 const url = 'https://github.com/ann/garden/pull/7';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { obligingAgent } from '../../service/agents/script.js';
 import { startApplication, startApplicationProcess, type RunningApplication } from '../support/application.js';
-import { connectedOpenClaw, leadingTo } from '../support/connected-openclaw.js';
+import { agentsIn, connectedOpenClaw } from '../support/agents/application.js';
 import { testVault } from '../support/vault.js';
 
 /** It has to be installed anew then. */
@@ -16,7 +16,7 @@ test('whenever an installation is cut off, the next one works', async () => {
   const { service, openclaw, application } = await connectedOpenClaw({ vault: testVault(vaultKey) });
   await application.quit();
   const { dataFolder } = application;
-  const begin = () => startApplicationProcess(service, dataFolder, vaultKey, leadingTo(openclaw));
+  const begin = () => startApplicationProcess(service, dataFolder, vaultKey, agentsIn(openclaw.home));
 
   for (const [command, stage] of [
     ['plugins install', 'plugin_install'],
@@ -58,7 +58,7 @@ test('a repair lets an agent finish its work, and receiving goes on afterwards',
   const [, delivered] = await openclaw.transcript(chat);
   expect(delivered!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
   await expect.poll(async () => (await application.status()).running).toBe(true);
-  expect((await openclaw.say(chat, 'Hello')).system).toContain('tavirn_origin');
+  expect((await openclaw.say(chat, 'Hello')).added).toMatchObject([expect.stringContaining('tavirn_origin')]);
 });
 
 test('nobody waits for an OpenClaw that is slow, and what it prints stays where it is', async () => {
@@ -71,6 +71,6 @@ test('nobody waits for an OpenClaw that is slow, and what it prints stays where 
   await application.quit();
 
   await openclaw.fail({ command: 'config get', before: 60_000 });
-  const again = await startApplication({ service, dataFolder, vault, environment: leadingTo(openclaw) });
+  const again = await startApplication({ service, dataFolder, vault, environment: agentsIn(openclaw.home) });
   expect((await again.status()).integration).toMatchObject({ installed: true, enabled: true });
 });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Release } from '../../service/agents/openclaw/index.js';
 import { readStoredProfile } from '../support/application.js';
-import { connectedOpenClaw } from '../support/connected-openclaw.js';
+import { connectedOpenClaw } from '../support/agents/application.js';
 
 test('every chat has the rules that the user saved, also while one of them binds what it made', async () => {
   const { service, openclaw, application } = await connectedOpenClaw();
@@ -14,9 +14,9 @@ test('every chat has the rules that the user saved, also while one of them binds
   const binds = openclaw.say(maker!, 'Look after https://github.com/ann/garden/pull/7');
   await held.reached;
   const prompts = await Promise.all(others.map((chat) => openclaw.say(chat, 'Hello')));
-  expect(prompts.map(({ system }) => system)).toEqual(Array(7).fill('Always wave.'));
+  expect(prompts.map(({ added }) => added)).toEqual(Array(7).fill(['Always wave.']));
   held.release();
-  expect(await binds).toMatchObject({ system: 'Always wave.', steps: [{ answer: { status: 'verified' } }] });
+  expect(await binds).toMatchObject({ added: ['Always wave.'], steps: [{ answer: { status: 'verified' } }] });
 
   expect(service.control.bindings()).toMatchObject([{ status: 'active' }]);
   const { integration } = await readStoredProfile(application);
@@ -58,8 +58,8 @@ test.each<Release>(['2026.3.7', '2026.4.23'])(
       await openclaw.start();
     }
     const chat = await openclaw.open({ name: 'garden' });
-    const { system, steps } = await openclaw.say(chat, 'Look after https://github.com/ann/garden/pull/7');
-    expect(system).toContain('tavirn_origin');
+    const { added, steps } = await openclaw.say(chat, 'Look after https://github.com/ann/garden/pull/7');
+    expect(added).toMatchObject([expect.stringContaining('tavirn_origin')]);
     expect(steps).toMatchObject([{ answer: { status: 'verified' } }]);
     expect((await readStoredProfile(application)).integration).toMatchObject({ reloadRequired: false, verified: true });
   },

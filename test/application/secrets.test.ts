@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import type { ChildProcess } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { createSecureStorage, openJSON } from '../../app/lib/host/secure-storage.js';
 import { localService } from '../support/account.js';
 import {
   changeStoredProfile,
@@ -11,6 +12,8 @@ import {
   startApplication,
   startApplicationProcess,
 } from '../support/application.js';
+import { connectedOpenClaw } from '../support/agents/application.js';
+import { startedWith } from '../support/processes.js';
 import { foundIn, textOf } from '../support/secrets.js';
 import { temporaryFolder } from '../support/temporary.js';
 import { testVault } from '../support/vault.js';
@@ -63,3 +66,37 @@ test('no secret is ever in the clear: not in a file, the log, the diagnostics or
   expect(commands.length).toBeGreaterThan(0);
   expect(foundIn(commands.flatMap(({ spawnargs }) => spawnargs).join('\n'), hidden)).toEqual([]);
 });
+
+test('whoever answers feedback or gets an export learns no secret', async () => {
+  const { service, openclaw, application } = await connectedOpenClaw();
+  const { tavirn, dataFolder, vault } = application;
+  const url = 'https://github.com/ann/garden/pull/7';
+  const chat = await openclaw.open({ name: 'garden' });
+  await openclaw.say(chat, `Look after ${url}`);
+  await tavirn.start();
+  await openclaw.fail({ command: 'gateway call agent', before: 1000 });
+  service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
+  await expect.poll(async () => (await application.status()).busy, { timeout: 15_000 }).toBe(true);
+
+  const [account] = readdirSync(join(dataFolder, 'spaces'));
+  const route = JSON.parse(readFileSync(join(dataFolder, 'spaces', account!, 'device-route.json'), 'utf8'));
+  const { privateKey } = (await openJSON(createSecureStorage(vault), route)).value as { privateKey: { d: string } };
+  const hidden = [(await readStoredProfile(application)).key, privateKey.d];
+  const agents = startedWith(`HOME=${openclaw.home}`).filter(({ command }) => !command.includes('receiver.js'));
+  expect(agents.map(({ command }) => command)).toContainEqual(expect.stringContaining('gateway call agent'));
+  const environments = agents.map(({ id }) => readFileSync(`/proc/${id}/environ`, 'latin1'));
+  expect(foundIn([...environments, ...agents.map(({ command }) => command)].join('\n'), hidden)).toEqual([]);
+
+  await expect
+    .poll(async () => (await openclaw.transcript(chat))[1], { timeout: 15_000 })
+    .toMatchObject({ status: 'ok' });
+  const exported = ['log.json', 'timeline.json'].map((name) => join(temporaryFolder(), name));
+  application.answers.saveFile.push(...exported.map((path) => ({ canceled: false, path })));
+  await tavirn.exportLogs({ scope: 'all' });
+  const { items } = await tavirn.relationships({ action: 'list' });
+  const { authorizationRevision: authorization_revision } = await application.status();
+  await tavirn.relationships({ action: 'export-timeline', conversation_id: items[0]!.id, authorization_revision });
+  const texts = exported.map((file) => readFileSync(file, 'utf8'));
+  expect(texts[1]).toContain('Please water the roses.');
+  expect(foundIn([...texts, textOf(dataFolder), textOf(openclaw.home)].join('\n'), hidden)).toEqual([]);
+}, 40_000);

@@ -3,8 +3,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import { startService, type LocalService } from '../../service/server.js';
 import { startApplicationProcess } from '../support/application.js';
-import { placeBridge } from '../support/bridge-program.js';
-import { connectedOpenClaw, leadingTo } from '../support/connected-openclaw.js';
+import { placeBridge } from '../support/programs.js';
+import { agentsIn, connectedOpenClaw } from '../support/agents/application.js';
 import { hurriedClock } from '../support/hurried-clock.js';
 import { temporaryFolder } from '../support/temporary.js';
 import { testVault } from '../support/vault.js';
@@ -63,7 +63,7 @@ test('after ten minutes without the service, all that waited there arrives by it
   await application.quit();
 
   const clock = hurriedClock();
-  const environment = { ...leadingTo(openclaw), ...clock.environment };
+  const environment = { ...agentsIn(openclaw.home), ...clock.environment };
   const { ask, applicationFolder } = await startApplicationProcess(
     first,
     application.dataFolder,

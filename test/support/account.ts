@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { onTestFinished } from 'vitest';
 import { createAccountContexts } from '../../app/lib/application/account/account-context.js';
-import { createAccountService, type AccountServiceDeps } from '../../app/lib/application/account/account-session.js';
+import { createAccountService, type Dependencies } from '../../app/lib/application/account/account-session.js';
 import { createTavirnClient } from '../../app/lib/clients/tavirn.js';
 import { request } from '../../app/lib/clients/transport.js';
 import type { ReservedOperation } from '../../app/lib/contracts/operations.js';
@@ -23,7 +23,7 @@ interface Options {
   root?: string;
   vault?: ReturnType<typeof testVault>;
   allowSelf?: boolean;
-  lifecycle?: Partial<AccountServiceDeps['lifecycle']>;
+  lifecycle?: Partial<Dependencies['lifecycle']>;
 }
 
 /** The account core as the application builds it, over real files. `events` tells which hooks ran. */

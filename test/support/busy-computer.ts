@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import type { EventList, StoredEvent } from '../../app/lib/contracts/artifacts/event-views.js';
 import { atomicJSON } from '../../app/lib/host/files.js';
 import { localService } from './account.js';
-import { installClaude } from './claude.js';
-import { startOpenClaw } from './openclaw.js';
+import { installClaude, startOpenClaw } from './agents/agents.js';
+import { agentsIn } from './agents/application.js';
 import { openApplication, type Place } from './real-application.js';
 import { temporaryFolder } from './temporary.js';
 
@@ -22,7 +22,7 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
   const note = { hooks: [{ type: 'command', command: `printf '%s\\n' "$(cat)" >>'${heardByClaude}'` }] };
   await atomicJSON(claude.files.settings, { permissions: { allow: ['Bash'] }, hooks: { UserPromptSubmit: [note] } });
 
-  const environment = { ...desktop, TAVIRN_AGENT_HOME: home, TAVIRN_AGENT_PATH: `${openclaw.bin}:/usr/bin:/bin` };
+  const environment = { ...desktop, ...agentsIn(home) };
   const place: Place = { environment, service: service.address, folder: temporaryFolder() };
   const application = await openApplication(place);
   await application.signIn();

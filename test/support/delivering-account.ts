@@ -1,8 +1,6 @@
-import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { request } from '../../app/lib/clients/transport.js';
 import type { ArtifactBinding } from '../../app/lib/contracts/artifacts/artifact-bindings.js';
 import type { BridgeConfiguration, ReceiverRecord } from '../../app/lib/contracts/bridge.js';
 import { historyPartition } from '../../app/lib/domain/account/account-scope.js';
@@ -15,18 +13,16 @@ import { saveArtifactBinding } from '../../app/lib/repositories/artifacts/artifa
 import { captureGithubSignals, signalDatabaseFile } from '../../app/lib/repositories/reception/signal-inbox.js';
 import { openDomainFile } from '../../app/lib/repositories/storage/sqlite.js';
 import type { LocalService } from '../../service/server.js';
+import { knownDevice } from './device.js';
 import { executable } from './executables.js';
 import { githubComment, hex } from './signals.js';
 import { temporaryFolder } from './temporary.js';
-
-type ServiceCall = (path: string, data?: unknown) => Promise<any>;
 
 const bridge = join(import.meta.dirname, '../../bin/bridge');
 
 /** Answers as a gateway does; each run leaves its message, and closes its receipt as the desktop would. */
 const agentProgram = `
-  import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+  import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
   const [folder, receipts, params] = process.argv.slice(2);
   const { idempotencyKey: batch_id, message, sessionId } = JSON.parse(params);
   const number = Date.now() + '-' + process.pid;
@@ -47,11 +43,13 @@ interface Run {
 }
 
 /** An account as the desktop leaves it to the Bridge, with a scripted agent whose conversations made pull requests. */
-export function deliveringAccount(changes: Partial<BridgeConfiguration> = {}) {
+export function deliveringAccount(
+  changes: Partial<BridgeConfiguration> = {},
+  { publicKey, privateKey } = createDeviceIdentity(),
+) {
   const folder = temporaryFolder();
   const file = join(folder, 'bridge.json');
   const statePath = `${file}.state`;
-  const { publicKey, privateKey } = createDeviceIdentity();
   const agent = join(folder, 'agent');
   mkdirSync(join(agent, 'runs'), { recursive: true });
   writeFileSync(join(agent, 'agent.mjs'), agentProgram);
@@ -93,14 +91,6 @@ export function deliveringAccount(changes: Partial<BridgeConfiguration> = {}) {
 
   return {
     ...{ folder, file, statePath, partition, inbox, configuration, configure, conversations, saveConversations },
-
-    /** Lets the service know this device. */
-    async register(call: ServiceCall): Promise<void> {
-      const { deviceCredential: credential } = await call('capabilities');
-      const { device_id: device, space_id: space } = configuration;
-      const claims = { purpose: 'bind', device, space, credential, time: Math.floor(Date.now() / 1000) };
-      await call('devices/bind', { publicKey, proof: signDevice(claims, privateKey) });
-    },
 
     /** A pull request that a conversation of its own made. */
     bind(number: number, { work_context, object }: Partial<Pick<ArtifactBinding, 'work_context' | 'object'>> = {}) {
@@ -183,28 +173,24 @@ export function deliveringAccount(changes: Partial<BridgeConfiguration> = {}) {
 
 /** The same, known to a running service, which dispatches to it. */
 export async function servedAccount(service: LocalService, changes: Partial<BridgeConfiguration> = {}) {
-  const key = service.control.newKey();
-  const device_id = randomBytes(16).toString('hex');
-  const call: ServiceCall = (path, data) => request(service.address, key, `/api/v1/${path}`, data, device_id);
-  const { spaceId: space_id, originService: origin_service } = await call('capabilities');
+  const { key, caps, send, identity } = await knownDevice(service);
   const offered = {
     url: service.address,
-    device_id,
-    space_id,
-    origin_service,
+    device_id: identity.device,
+    space_id: caps.spaceId,
+    origin_service: String(caps.originService),
     dispatch_version: 1,
     push_enabled: true,
   };
-  const account = deliveringAccount({ ...offered, ...changes });
-  await account.register(call);
+  const account = deliveringAccount({ ...offered, ...changes }, identity);
   return {
     ...account,
     launch: (binary?: string) => account.launch({ TAVIRN_API_KEY: key }, binary),
     async bindAt(number: number): Promise<ArtifactBinding & { url: string }> {
       const url = `https://github.com/acme/app/pull/${number}`;
-      const { object } = await call('artifact-bindings/resolve', { url, purpose: 'bind' });
+      const { object } = await send('/api/v1/artifact-bindings/resolve', { url, purpose: 'bind' });
       const binding = account.bind(number, { object });
-      await call('artifact-bindings/bind', bindingRequest(binding));
+      await send('/api/v1/artifact-bindings/bind', bindingRequest(binding));
       return { ...binding, url };
     },
   };

@@ -5,7 +5,6 @@ import { performance } from 'node:perf_hooks';
 import promises from 'node:timers/promises';
 
 const own = { now: Date.now, setTimeout, clearTimeout, setInterval, performance: performance.now.bind(performance) };
-const started = own.now() - own.performance();
 let clock;
 
 /** Real times at which it was set, how far it was ahead then, and how fast it has run since. */

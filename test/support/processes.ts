@@ -25,6 +25,19 @@ export function startedWith(setting: string): { id: number; command: string }[] 
 /** False also for one that has ended and that nobody has collected. */
 export const isRunning = (id: number) => /\) [^Z]/.test(read(`/proc/${id}/stat`));
 
+/** Kills them and whatever they started. Resolves when none is left that could still write a file. */
+export async function endNow(processes: { id: number }[]): Promise<void> {
+  const all = processes.flatMap(({ id }) => [id, ...descendants(id).map((child) => child.id)]);
+  for (const id of all) {
+    try {
+      process.kill(id, 'SIGKILL');
+    } catch {
+      // It has ended by itself.
+    }
+  }
+  while (all.some(isRunning)) await new Promise((next) => setTimeout(next, 20));
+}
+
 /** It may end while we look. */
 function read(file: string): string {
   try {

@@ -4,7 +4,7 @@ import { closeSync, fstatSync, mkdirSync, openSync, readdirSync, readFileSync, w
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import type { RequestName } from '../../app/bridge/requests.js';
-import { descendants, isRunning, startedWith } from './processes.js';
+import { descendants, endNow, isRunning, startedWith } from './processes.js';
 import { driveWindow, type DrivenWindow } from './web-driver.js';
 
 const root = join(import.meta.dirname, '../..');
@@ -65,9 +65,7 @@ export function startProgram(place: Place) {
     stdio: ['ignore', output, output],
   });
   closeSync(output);
-  onTestFinished(() => {
-    for (const { id } of applicationsOn(place)) process.kill(id, 'SIGKILL');
-  });
+  onTestFinished(() => endNow(applicationsOn(place)));
   return {
     id: child.pid!,
     ended: once(child, 'exit').then(([code]) => code as number | null),

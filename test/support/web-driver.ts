@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { createServer, type AddressInfo } from 'node:net';
-import { descendants } from './processes.js';
+import { descendants, endNow } from './processes.js';
 
 /** An application that ends too early leaves the driver waiting for ever. */
 const patience = 60_000;
@@ -44,13 +44,7 @@ export async function driveWindow(
     driver.kill();
     await ended;
     // The application may have held its window open.
-    for (const { id } of started) {
-      try {
-        process.kill(id, 'SIGKILL');
-      } catch {
-        // It has ended by itself.
-      }
-    }
+    await endNow(started);
   }
 
   try {

@@ -1,9 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { localService } from '../support/account.js';
-import { installClaude } from '../support/claude.js';
-import { leadingTo } from '../support/connected-openclaw.js';
+import { installClaude, startOpenClaw } from '../support/agents/agents.js';
+import { agentsIn } from '../support/agents/application.js';
 import { startDesktop } from '../support/desktop.js';
-import { startOpenClaw } from '../support/openclaw.js';
 import { openApplication } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
@@ -19,7 +18,7 @@ test.runIf(process.platform === 'linux')(
     control.connect({ platform: 'github' });
     const openclaw = await startOpenClaw({ service });
     const claude = await installClaude({ service, home: openclaw.home });
-    const environment = { ...desktop.environment, ...leadingTo(openclaw) };
+    const environment = { ...desktop.environment, ...agentsIn(openclaw.home) };
     const { press, shows, openedAddress } = await openApplication({ environment, service, folder: temporaryFolder() });
 
     await press('Log in to Tavirn');

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { buildBridgeScript } from '../support/bridge-script.js';
 import { startDesktop } from '../support/desktop.js';
-import { descendants, isRunning } from '../support/processes.js';
+import { descendants, endNow, isRunning } from '../support/processes.js';
 import { allEnded, startProgram } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 import { createAppEvents } from '../../app/shell/platform/app-events.js';
@@ -61,7 +61,11 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
       unavailable: vi.fn(),
       report,
     });
-    onTestFinished(() => desktop.stop());
+    onTestFinished(async () => {
+      const running = descendants(process.pid).filter(({ command }) => command.includes('test.Tavirn'));
+      desktop.stop();
+      await endNow(running);
+    });
     const window = desktop.pieces.createWindow(options);
     await window.load({ file: join(folder, 'page/index.html') });
     return { desktop: desktop.pieces, window, folder, report, closed };

@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { DriverAnswer, DriverCommand } from '../../app/lib/contracts/runtimes/runtime-driver.js';
-import { claudeInstallation } from '../support/claude-installation.js';
+import { claudeInstallation } from '../support/agents/installations.js';
 
 const program = join(import.meta.dirname, '../../dist/lib/runtime-driver.js');
 

@@ -204,6 +204,17 @@ test('a question dims the settings behind it', async () => {
   await page.close();
 });
 
+test('a question from a drawer stands above it', async () => {
+  const { page } = await built.open('state=home&locale=en');
+  await page.getByRole('button', { name: 'Relationships' }).click();
+  await page.locator('[data-row]').first().click();
+  await page.locator('ol [data-row]').first().click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Unlink' }).click();
+  await page.getByRole('dialog', { name: 'Unlink artifact' }).getByRole('button', { name: 'Unlink' }).click();
+  await page.getByText('New feedback will no longer be sent').waitFor();
+  await page.close();
+});
+
 test('in a low window a failed sign-in is seen whole, beside its notification', async () => {
   const { page } = await built.open('state=internal&locale=en', { viewport: { width: 960, height: 640 } });
   await page.getByRole('button', { name: 'Self-hosted' }).click();

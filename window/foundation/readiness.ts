@@ -1,6 +1,7 @@
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import { computed } from 'vue';
-import { officialProtocolReady, sourceReady } from '../../app/lib/domain/product.js';
+import { officialProtocolReady } from '../../app/lib/domain/product.js';
+import { sourceReady } from '../../app/lib/domain/sources/connections.js';
 import { githubRepositories } from './catalogues.js';
 import { isInMaintenance, type WindowState } from './state.js';
 import { openClawCardState } from './views/openclaw-card.js';

@@ -2,9 +2,9 @@ import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { hermesInstallation } from '../../../test/support/hermes-installation.js';
+import { hermesInstallation } from '../../../test/support/agents/installations.js';
+import type { Manifest } from '../../lib/contracts/profile.js';
 import { createRuntimeDriver } from '../../lib/host/runtimes/driver/driver.js';
-import type { Manifest } from '../../lib/host/runtimes/installation.js';
 import { readPrivate, sessionFile } from '../local-runtime-origin/binding.js';
 
 const bind = 'Look after https://github.com/ann/garden/pull/7';
@@ -48,7 +48,7 @@ test('answers the check in place of the model, also for an account that came aft
 
 test('a delivery is followed through its questions to its end, and made once', async () => {
   const { hermes, home, install } = await hermesInstallation();
-  await hermes.change({ script: [{ when: 'roses', steps: [{ tool: 'ask_user', input: {} }] }] });
+  await hermes.setScript([{ when: 'roses', steps: [{ tool: 'ask_user', input: {} }] }]);
   const manifest = await install();
   const { id, say, close } = await hermes.open();
   await say('Hello');
@@ -63,10 +63,10 @@ test('a delivery is followed through its questions to its end, and made once', a
   writeFileSync(join(home, 'answer'), '');
   await expect.poll(observe).toEqual({ status: 'ok' });
   expect(await driver.send(manifest, delivery)).toEqual({ status: 'ok' });
-  expect(await hermes.turns(id)).toHaveLength(2);
+  expect(await hermes.transcript(id)).toHaveLength(2);
 
   // Whoever copies the message into another conversation doesn't get it done there.
-  const [, { message }] = (await hermes.turns(id)) as [unknown, { message: string }];
+  const [, { message }] = (await hermes.transcript(id)) as [unknown, { message: string }];
   const { say: sayElsewhere } = await hermes.open();
   expect((await sayElsewhere(message)).blocked).toBe('hermes_original_conversation_mismatch');
 });

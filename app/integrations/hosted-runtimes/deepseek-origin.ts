@@ -21,9 +21,15 @@ import {
 export { deepSeekDelivery } from './deepseek-delivery.js';
 
 export const name = 'tavirn-deepseek-origin';
-export const deepSeekRuntime = 'deepseek-harness';
+const deepSeekRuntime = 'deepseek-harness';
 export const inject = [
-  ...['tools', 'agents', 'sessions', 'sessionPersistence', 'workspaceRegistry', 'webServer', 'systemPrompt'],
+  'tools',
+  'agents',
+  'sessions',
+  'sessionPersistence',
+  'workspaceRegistry',
+  'webServer',
+  'systemPrompt',
 ];
 
 interface Header {
@@ -45,7 +51,7 @@ interface Assembly {
 }
 
 /** What the harness hands its plugins, as far as it is used here. */
-export interface HarnessContext {
+interface HarnessContext {
   webServer: { getOrigin(): string };
   agents: { get(id: string): Agent | undefined };
   sessions: { flush(session: Agent['session']): Promise<boolean> };
@@ -176,7 +182,12 @@ export async function apply(ctx: HarnessContext, { configFile }: { configFile: s
     await assertCurrent();
     const args = toolArguments(tool, input);
     const context = {
-      ...{ runtime: deepSeekRuntime, instanceId, profile, conversationRef: id, sessionRef: id, host: profile },
+      runtime: deepSeekRuntime,
+      instanceId,
+      profile,
+      conversationRef: id,
+      sessionRef: id,
+      host: profile,
     } as NativeContext;
     const record: SessionRecord = { context, installationId, createdAt, observed: Date.now() };
     await writePrivate(sessionFile(config, id), record);

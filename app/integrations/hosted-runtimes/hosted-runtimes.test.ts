@@ -4,10 +4,9 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { hostedInstallation, installDsh, installOpenCode } from '../../../test/support/hosted-agents.js';
-import { temporaryFolder } from '../../../test/support/temporary.js';
+import { dshInstallation, openCodeInstallation } from '../../../test/support/agents/installations.js';
+import type { Manifest } from '../../lib/contracts/profile.js';
 import { createRuntimeDriver } from '../../lib/host/runtimes/driver/driver.js';
-import type { Manifest } from '../../lib/host/runtimes/installation.js';
 import { readPrivate, sessionFile } from '../local-runtime-origin/binding.js';
 
 const bind = 'Look after https://github.com/ann/garden/pull/7';
@@ -16,24 +15,16 @@ const driver = createRuntimeDriver({ environment: () => process.env, now: Date.n
 
 const contextOf = async ({ root = '' }: Manifest, id: string) => (await readPrivate(sessionFile({ root }, id))).context;
 
-async function deepSeek() {
-  const home = temporaryFolder();
-  const dsh = await installDsh({ home });
-  return { dsh, ...(await hostedInstallation('deepseek-harness', home, '0.2.3-alpha.2')) };
-}
-
-async function openCode() {
-  const home = temporaryFolder();
-  const program = await installOpenCode({ home });
-  return { home, program, ...(await hostedInstallation('opencode', home, '2.4.2')) };
-}
-
-test.each(['deepseek-harness', 'opencode'])('%s gets a message once, however often it is sent', async (runtime) => {
-  const { manifest, start } =
-    runtime === 'opencode'
-      ? await openCode().then(({ program, ...more }) => ({ ...more, start: () => program.start() }))
-      : await deepSeek().then(({ dsh, ...more }) => ({ ...more, start: () => dsh.start('web') }));
-  const { id, say, hear } = await start();
+test.each([
+  ['DeepSeek', () => dshInstallation().then(({ dsh, install }) => ({ install, open: () => dsh.open('web') }))],
+  [
+    'OpenCode',
+    () => openCodeInstallation().then(({ openCode, install }) => ({ install, open: () => openCode.open() })),
+  ],
+])('%s gets a message once, however often it is sent', async (_name, begin) => {
+  const { install, open } = await begin();
+  const manifest = await install();
+  const { id, say, hear } = await open();
   await say(bind);
   const context = await contextOf(manifest, id);
   const { socket } = await readPrivate(
@@ -53,8 +44,9 @@ test.each(['deepseek-harness', 'opencode'])('%s gets a message once, however oft
 });
 
 test('only the desktop of this installation is answered', async () => {
-  const { dsh, manifest } = await deepSeek();
-  const { id, say } = await dsh.start('web');
+  const { dsh, install } = await dshInstallation();
+  const manifest = await install();
+  const { id, say } = await dsh.open('web');
   await say(bind);
   const context = await contextOf(manifest, id);
   const endpoint = join(manifest.root!, 'host.json');
@@ -75,13 +67,14 @@ test('only the desktop of this installation is answered', async () => {
 });
 
 test('DeepSeek speaks only for open main conversations, and only on this computer', async () => {
-  const { dsh, manifest } = await deepSeek();
-  const { id, say, close } = await dsh.start('web');
-  expect((await say(bind)).prompt).toEqual(['Be kind.']);
+  const { dsh, install } = await dshInstallation();
+  const manifest = await install();
+  const { id, say, close } = await dsh.open('web');
+  expect((await say(bind)).added).toEqual(['Be kind.']);
   const check = (id: string) => contextOf(manifest, id).then((context) => driver.checkRuntime(manifest, context));
   await check(id);
   await say('/subagent');
-  expect(await say(bind)).toMatchObject({ prompt: [], steps: [{ error: 'runtime_main_session_required' }] });
+  expect(await say(bind)).toMatchObject({ added: [], steps: [{ error: 'runtime_main_session_required' }] });
 
   const { id: archived } = await say('/new');
   await say(bind);
@@ -93,18 +86,19 @@ test('DeepSeek speaks only for open main conversations, and only on this compute
   await expect(check(closed)).rejects.toThrow('runtime_identity_unavailable');
   await close();
 
-  const open = await dsh.start('web', { DSH_HOST: '0.0.0.0' });
+  const open = await dsh.open('web', { DSH_HOST: '0.0.0.0' });
   expect((await open.say(bind)).steps).toMatchObject([{ error: 'runtime_local_web_required' }]);
 });
 
 test('in OpenCode the newest window of a project speaks for it', async () => {
-  const { program, manifest, heard } = await openCode();
-  const window = await program.start();
-  expect(await window.say(bind)).toMatchObject({ system: ['Be kind.'], steps: [{ answer: { status: 'verified' } }] });
+  const { openCode, install, heard } = await openCodeInstallation();
+  const manifest = await install();
+  const window = await openCode.open();
+  expect(await window.say(bind)).toMatchObject({ added: ['Be kind.'], steps: [{ answer: { status: 'verified' } }] });
   await window.say('/subtask');
-  expect(await window.say(bind)).toMatchObject({ system: [], steps: [{ error: 'original_session_not_found' }] });
+  expect(await window.say(bind)).toMatchObject({ added: [], steps: [{ error: 'original_session_not_found' }] });
 
-  const later = await program.start();
+  const later = await openCode.open();
   expect((await window.say(bind)).steps).toMatchObject([{ error: 'runtime_identity_unavailable' }]);
   await later.say(bind);
   expect(heard.map(({ conversation }) => conversation)).toEqual([window.id, later.id]);
@@ -115,12 +109,13 @@ test('in OpenCode the newest window of a project speaks for it', async () => {
 });
 
 test('an OpenCode that we do not know gets no tools', async () => {
-  const { program, manifest } = await openCode();
-  await program.set({ version: '2.5.0' });
-  const { say } = await program.start();
+  const { openCode, install } = await openCodeInstallation();
+  const manifest = await install();
+  await openCode.setVersion('2.5.0');
+  const { say } = await openCode.open();
   expect((await say(bind)).steps).toMatchObject([{ error: 'there is no tool tavirn_origin' }]);
   expect(existsSync(join(manifest.root!, 'sessions'))).toBe(false);
-  expect(readFileSync(join(program.state, 'plugins/tavirn-origin.mjs'), 'utf8')).toContain(manifest.root);
+  expect(readFileSync(join(openCode.state, 'plugins/tavirn-origin.mjs'), 'utf8')).toContain(manifest.root);
 });
 
 /** As anybody on this computer could ask. */

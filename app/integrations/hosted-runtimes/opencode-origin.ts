@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import { Failure } from '../../lib/contracts/failure.js';
 import type { NativeContext, SessionRecord, Tool } from '../../lib/contracts/runtimes/installation.js';
+import { sha256 } from '../../lib/domain/facts.js';
 import { createSerialQueue } from '../../lib/domain/serial-queue.js';
-import { callTool, digest, sessionFile, toolArguments, writePrivate } from '../local-runtime-origin/binding.js';
+import { callTool, sessionFile, toolArguments, writePrivate } from '../local-runtime-origin/binding.js';
 import {
   enqueueOpenCode,
   messageIdOf,
@@ -33,7 +34,7 @@ interface ContextEvent {
 }
 
 /** What OpenCode hands its plugins, as far as it is used here. */
-export interface OpenCodeContext {
+interface OpenCodeContext {
   app: { name: string; version: string };
   location: { directory: string };
   session: OpenCodeSessions & { hook(event: 'context', handler: (event: ContextEvent) => Promise<void>): unknown };
@@ -64,7 +65,7 @@ export async function setupOpenCode(ctx: OpenCodeContext, file: string): Promise
   const { instanceId, installationId, profile, root } = config;
   const { session: sessions } = ctx;
   const { directory } = ctx.location;
-  const hostKey = digest(directory);
+  const hostKey = sha256(directory);
   /** Between a look and an addition nobody else may add. */
   const sends = createSerialQueue();
 
@@ -100,7 +101,12 @@ export async function setupOpenCode(ctx: OpenCodeContext, file: string): Promise
     const { time } = await openCodeRoot(sessions, id, directory);
     const args = toolArguments(tool, input);
     const context = {
-      ...{ runtime: 'opencode', instanceId, profile, host: 'desktop', conversationRef: id, sessionRef: id },
+      runtime: 'opencode',
+      instanceId,
+      profile,
+      host: 'desktop',
+      conversationRef: id,
+      sessionRef: id,
     } as NativeContext;
     const record: SessionRecord = { context, hostKey, installationId, createdAt: time.created, observed: Date.now() };
     await writePrivate(sessionFile(config, id), record);

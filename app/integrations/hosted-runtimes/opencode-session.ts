@@ -5,7 +5,7 @@ import type { HostAnswer } from './transport.js';
 
 export const openCodeVersions = ['2.4.0', '2.4.2'];
 
-export interface OpenCodeSession {
+interface OpenCodeSession {
   id: string;
   directory: string;
   parentID?: string;
@@ -13,7 +13,7 @@ export interface OpenCodeSession {
   time: { created: number; busy?: number; idle?: number };
 }
 
-export interface OpenCodeMessage {
+interface OpenCodeMessage {
   id: string;
   role: 'user' | 'assistant';
   /** The message that it answers. */

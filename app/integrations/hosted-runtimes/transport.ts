@@ -44,7 +44,7 @@ type Dispatch = (action: HostAction, request: HostRequest) => Promise<HostAnswer
 const longestRequest = 1_048_576;
 const requestLimit = 6000;
 
-export const configurationOf = (root: string) => join(root, 'connection.json');
+const configurationOf = (root: string) => join(root, 'connection.json');
 
 /** What a plugin reads when it is loaded: the file that its installer has written for it. */
 export async function readHostedConfig(file: string, runtime: string): Promise<RuntimeConnectionConfig> {

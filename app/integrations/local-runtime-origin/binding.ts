@@ -1,15 +1,15 @@
-import { hash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { rename, rm } from 'node:fs/promises';
 import { request } from 'node:http';
 import { isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { Failure } from '../../lib/contracts/failure.js';
 import type { RuntimeConnectionConfig, RuntimeProof, Tool } from '../../lib/contracts/runtimes/installation.js';
+import { sha256 } from '../../lib/domain/facts.js';
+import { parseJSON } from '../../lib/domain/json.js';
 import { hexID, readPrivate, writePrivate } from './private-files.js';
 
 export { changePrivate, hexID, readPrivate, writePrivate } from './private-files.js';
-
-export const digest = (text: string): string => hash('sha256', text);
 
 export const uuid = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
@@ -25,14 +25,27 @@ export async function readConfig(file: string): Promise<RuntimeConnectionConfig>
   return config as RuntimeConnectionConfig;
 }
 
+/** Claude Desktop's conversations can't be reached as the others are, and lie apart. */
+export const sessionsFolder = (root: string, runtime: string, host?: string): string =>
+  join(root, runtime === 'claude-code' && host === 'desktop' ? 'desktop-sessions' : 'sessions');
+
 export const sessionFile = ({ root }: Pick<RuntimeConnectionConfig, 'root'>, conversation: string): string =>
-  join(root, 'sessions', `${digest(conversation)}.json`);
+  join(root, 'sessions', `${sha256(conversation)}.json`);
 
 export const toolFields: Record<Tool, readonly string[]> = {
   origin: ['action', 'url', 'binding_id', 'title', 'path_prefix', 'request_id'],
   reply: [
-    ...['action', 'batch_id', 'operation_key', 'operation_id', 'kind', 'parent_id', 'native_id'],
-    ...['status', 'summary', 'verified_url', 'outcome_kind'],
+    'action',
+    'batch_id',
+    'operation_key',
+    'operation_id',
+    'kind',
+    'parent_id',
+    'native_id',
+    'status',
+    'summary',
+    'verified_url',
+    'outcome_kind',
   ],
 };
 
@@ -63,9 +76,7 @@ export function localRequest(
   const body = JSON.stringify({ ...fields, expectedService, expectedSpace, installationId, instanceId });
   return new Promise((resolve, reject) => {
     const headers = { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) };
-    const call = request({
-      ...{ socketPath: config.socket, path, method: 'POST', agent: false, timeout: limit, headers },
-    });
+    const call = request({ socketPath: config.socket, path, method: 'POST', agent: false, timeout: limit, headers });
     // Rejected first: with the last bytes already here, a destroyed call would still end as if all were well.
     const abort = (code: string) => {
       reject(new Failure(code));
@@ -80,21 +91,13 @@ export function localRequest(
         if (text.length > longestAnswer) abort('runtime_response_too_large');
       });
       response.on('end', () => {
-        const answer = parsed(text);
+        const answer = parseJSON(text);
         if (response.statusCode === 200 && answer !== undefined) resolve(answer);
         else reject(new Failure(typeof answer?.error === 'string' ? answer.error : 'runtime_request_failed'));
       });
     });
     call.end(body);
   });
-}
-
-function parsed(text: string): any {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 const proofFile = ({ root }: { root: string }, token: string) => join(root, 'proofs', `${token}.json`);
@@ -119,7 +122,7 @@ export async function callTool(
 const proofLifetime = 10 * 60_000;
 
 /** What a proof must agree with: the installation as the desktop knows it. */
-export interface ProvenInstallation {
+interface ProvenInstallation {
   readonly runtime: string;
   readonly instanceId?: string;
   readonly installationId?: string;

@@ -11,5 +11,5 @@ export async function handleDesktopClaudeHook(
   inbox: string | undefined,
 ): Promise<object | undefined> {
   if (!inbox || !isAbsolute(inbox)) throw new Failure('claude_desktop_inbox_unavailable');
-  return handleHook({ config, event, host: 'desktop', folder: 'desktop-sessions', facts: { inbox } });
+  return handleHook({ config, event, host: 'desktop', facts: { inbox } });
 }

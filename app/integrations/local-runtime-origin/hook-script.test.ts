@@ -4,7 +4,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
-import { claudeInstallation } from '../../../test/support/claude-installation.js';
+import { claudeInstallation } from '../../../test/support/agents/installations.js';
 
 const ownCall = { hook_event_name: 'PreToolUse', tool_name: 'mcp__tavirn__tavirn_origin' };
 const stop = { hook_event_name: 'Stop', session_id: 'one' };

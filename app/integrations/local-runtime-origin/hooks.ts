@@ -7,37 +7,38 @@ import type {
   SessionRecord,
   Tool,
 } from '../../lib/contracts/runtimes/installation.js';
-import { changePrivate, digest, localRequest, toolArguments } from './binding.js';
+import { sha256 } from '../../lib/domain/facts.js';
+import { changePrivate, localRequest, sessionsFolder, toolArguments } from './binding.js';
 import { changeExecution, referenceIn } from './executions.js';
 import { ownTool, type HookEvent } from './hook-run.js';
 import { agentProcesses, birthOf } from './processes.js';
 import { dropTickets, writeTicket } from './tickets.js';
 import { rulesMessage } from './words.js';
 
-export interface HookCall {
+interface HookCall {
   config: RuntimeConnectionConfig;
   event: HookEvent;
   host: string;
-  /** Where the records of this host's conversations lie. */
-  folder?: 'sessions' | 'desktop-sessions';
   /** What else their record holds. */
   facts?: Partial<SessionRecord>;
 }
 
 /** Keeps the record of a conversation, and answers what the runtime adds to it. */
 export async function handleHook(call: HookCall): Promise<object | undefined> {
-  const { config, event, host, folder = 'sessions', facts } = call;
+  const { config, event, host, facts } = call;
   const { session_id: id, hook_event_name: name } = event;
   if (typeof id !== 'string' || id === '' || id.length > 2048) throw new Failure('runtime_identity_unavailable');
   const { runtime, instanceId, profile, installationId, root } = config;
   const context = { runtime, instanceId, profile, conversationRef: id, sessionRef: id, host } as NativeContext;
-  const file = join(root, folder, `${digest(id)}.json`);
+  const file = join(sessionsFolder(root, runtime, host), `${sha256(id)}.json`);
   const agents = agentProcesses(join(root, 'connection.json'));
 
   async function note(change: Partial<SessionRecord>): Promise<SessionRecord> {
     const record = await changePrivate<SessionRecord>(file, (known) => ({
       ...(known?.installationId === installationId && known),
-      ...{ context, installationId, observed: Date.now() },
+      context,
+      installationId,
+      observed: Date.now(),
       ...whereabouts(config, event),
       ...facts,
       ...change,

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { claudeInstallation } from '../../../test/support/claude-installation.js';
+import { claudeInstallation } from '../../../test/support/agents/installations.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
 import type { NativeContext } from '../../lib/contracts/runtimes/installation.js';
 import { consumeProof, readPrivate, sessionFile, writePrivate } from './binding.js';
@@ -32,8 +32,12 @@ test('a conversation hears the rules at its start, and again when they have chan
 });
 
 const contextOf = (id: string): NativeContext => ({
-  ...{ runtime: 'claude-code', instanceId: 'one', profile: 'default', host: 'cli' },
-  ...{ conversationRef: id, sessionRef: id },
+  runtime: 'claude-code',
+  instanceId: 'one',
+  profile: 'default',
+  host: 'cli',
+  conversationRef: id,
+  sessionRef: id,
 });
 
 test('rather no conversation than a wrong one', async () => {

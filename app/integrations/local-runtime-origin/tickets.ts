@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { Failure } from '../../lib/contracts/failure.js';
 import type { NativeContext, RuntimeConnectionConfig, Tool } from '../../lib/contracts/runtimes/installation.js';
+import { sha256 } from '../../lib/domain/facts.js';
 import { unlessMissing } from '../../lib/host/files.js';
-import { digest, readPrivate, writePrivate } from './binding.js';
+import { readPrivate, writePrivate } from './binding.js';
 
 /**
  * A tool server sees what a tool is called with, but not by which conversation; the agent's hook, which runs just
@@ -27,7 +28,7 @@ type Root = Pick<RuntimeConnectionConfig, 'root'>;
 type Arguments = Record<string, string>;
 
 const folderOf = ({ root }: Root) => join(root, 'tickets');
-const callOf = (tool: Tool, args: Arguments) => digest(JSON.stringify([tool, args]));
+const callOf = (tool: Tool, args: Arguments) => sha256(JSON.stringify([tool, args]));
 
 export function writeTicket(root: Root, context: NativeContext, tool: Tool, args: Arguments, agents: number[]) {
   const ticket: Ticket = { context, call: callOf(tool, args), agents, issued: Date.now() };

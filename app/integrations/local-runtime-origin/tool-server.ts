@@ -1,6 +1,7 @@
 import { createInterface } from 'node:readline';
 import { codeOf, Failure } from '../../lib/contracts/failure.js';
 import type { Tool } from '../../lib/contracts/runtimes/installation.js';
+import { parseJSON } from '../../lib/domain/json.js';
 import { callTool, readConfig, toolArguments } from './binding.js';
 import { version } from './package.json';
 import { agentProcesses } from './processes.js';
@@ -56,7 +57,7 @@ export function serveTools(configFile: string): void {
   // Its agent has gone, and a call may take a while yet.
   input.on('close', () => process.exit());
   input.on('line', (line) => {
-    const message = parsed(line);
+    const message = parseJSON(line) as Message | null | undefined;
     // Notifications want no answer.
     if (message?.id === undefined || message.method === undefined) return;
     void answer(message).then((body) => process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...body })}\n`));
@@ -64,14 +65,6 @@ export function serveTools(configFile: string): void {
 }
 
 const toolResult = (text: string) => ({ content: [{ type: 'text', text }] });
-
-function parsed(line: string): Message | undefined {
-  try {
-    return (JSON.parse(line) as Message | null) ?? undefined;
-  } catch {
-    return undefined;
-  }
-}
 
 /** The texts of the system's own errors name files. Ours are known by name: each built file has a class of its own. */
 const codeFor = (error: unknown) =>

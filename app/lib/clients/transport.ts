@@ -1,5 +1,6 @@
 import { Failure } from '../contracts/failure.js';
 import { apiPath } from '../domain/account/service-address.js';
+import { parseJSON } from '../domain/json.js';
 import { requestText, type Fetcher } from '../infrastructure/http.js';
 
 /** One authenticated call: no data reads, data changes. The answer is the service's JSON as it came. */
@@ -37,21 +38,14 @@ const exchange: ServiceRequest = async (base, key, path, data, device, fetcher) 
     },
     { fetcher, timeout: synchronisesEverything(path, data) ? 120_000 : 20_000 },
   );
-  const answer = parsed(text);
+  const answer: unknown = parseJSON(text);
+  if (answer === undefined) throw new Failure('invalid_service_response');
   if (response.ok) return answer;
   throw serviceFailure(response.status, answer);
 };
 
 function synchronisesEverything(path: string, data: unknown): boolean {
   return path === '/api/v1/connections/github/sync' && (data as { all?: unknown } | null | undefined)?.all === true;
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw new Failure('invalid_service_response');
-  }
 }
 
 function serviceFailure(status: number, answer: any): Failure {

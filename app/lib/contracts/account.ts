@@ -110,7 +110,7 @@ export interface AccountContext<Selection> {
 }
 
 export interface AccountContexts {
-  capture(): AccountContext<Record<string, never>>;
+  capture(): AccountContext<ProfileView>;
   capture<Selection>(select: (profile: ProfileView) => Selection): AccountContext<Selection>;
 }
 

@@ -142,6 +142,7 @@ export type Frozen<T> = T extends (infer Item)[]
 
 /** What every reader gets: frozen, and identical as long as nothing in it changed. */
 export type ProfileView = Frozen<Profile>;
+export type Manifest = Frozen<RuntimeManifest>;
 
 /** A patch receives the newest view and returns the whole new record, reusing the members it leaves alone. */
 export type ProfilePatch = (profile: ProfileView) => ProfileView;

@@ -13,6 +13,15 @@ export interface TimerHandle {
 
 export type Now = () => number;
 
+/** For intervals: it goes on while the computer sleeps, and never back when its clock is set right. */
+export function createSteadyClock(): Now {
+  let lead = -Infinity;
+  return () => {
+    lead = Math.max(lead, Date.now() - performance.now());
+    return performance.now() + lead;
+  };
+}
+
 export const systemTimers: Timers = {
   setTimeout: (run, milliseconds) => setTimeout(run, milliseconds),
   clearTimeout: (timer) => clearTimeout(timer as NodeJS.Timeout),

@@ -1,6 +1,6 @@
-import { hash as digestOf } from 'node:crypto';
+import { hash as hashOf } from 'node:crypto';
 
-export type Fact = string | number | boolean | null | undefined | readonly Fact[];
+type Fact = string | number | boolean | null | undefined | readonly Fact[];
 
 /**
  * The ids of agents, conversations, events and observations are built with this:
@@ -70,6 +70,4 @@ export function pick<Name extends string>(value: unknown, names: readonly Name[]
   return Object.fromEntries(present.map((name) => [name, source[name]])) as { [Member in Name]?: any };
 }
 
-function sha256(text: string): string {
-  return digestOf('sha256', text);
-}
+export const sha256 = (content: string | Buffer): string => hashOf('sha256', content);

@@ -20,7 +20,7 @@ export function effectiveLocale(
 }
 
 /** The first of the system's languages that the application speaks. */
-export function detectLocale(languages: readonly string[]): DisplayLocale {
+function detectLocale(languages: readonly string[]): DisplayLocale {
   const known = languages.find((language) => /^(zh|en)(-|$)/i.test(language));
   return known?.toLowerCase().startsWith('zh') ? 'zh-CN' : 'en';
 }

@@ -14,6 +14,13 @@ export function supportsVersion(current: string | null | undefined, minimum: str
   return comparePrereleases(have[4].split('.'), need[4].split('.')) >= 0;
 }
 
+/** Of a length that versions have. */
+export const isVersion = (value: unknown): value is string =>
+  typeof value === 'string' && value !== '' && value.length <= 80 && supportsVersion(value, value);
+
+export const isNewer = (version: string, than: string | undefined): boolean =>
+  version !== than && supportsVersion(version, than);
+
 function comparePrereleases(have: string[], need: string[]): number {
   for (const [index, part] of have.entries()) {
     const other = need[index];

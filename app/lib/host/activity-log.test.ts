@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { heldClock } from '../../../test/support/clock.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
-import { createLogger, directoryBytes, logLimit, pruneLogs, queryLogs } from './activity-log.js';
+import { createLogger, logLimit, pruneLogs } from './activity-log.js';
+import { directoryBytes } from './files.js';
+import { queryLogs } from './log-query.js';
 
 const day = 86_400_000;
 

@@ -1,16 +1,16 @@
-import { appendFile, mkdir, readFile, readdir, rename, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, rename, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { LogPage, LogQuery, LogRecord } from '../contracts/desktop/diagnostics.js';
-import { Failure, systemCode } from '../contracts/failure.js';
 import type { Logger } from '../contracts/log.js';
 import type { Now } from '../contracts/time.js';
+import { str } from '../domain/facts.js';
+import { parseJSON } from '../domain/json.js';
 import { scrub } from '../domain/scrub.js';
 import { createSerialQueue } from '../domain/serial-queue.js';
+import { sizeOf, unlessMissing } from './files.js';
 
 export const logDays = 7;
 /** All log files together. */
 export const logLimit = 20 * 1024 * 1024;
-export const logPageSize = 30;
 
 const fileLimit = logLimit / 4;
 const lineLimit = 64 * 1024;
@@ -19,6 +19,7 @@ const hour = 3_600_000;
 const current = 'activity.ndjson';
 /** Newest first. */
 const names = [current, `${current}.1`, `${current}.2`, `${current}.3`];
+export const logFiles = (root: string) => names.map((name) => join(root, 'logs', name));
 
 export type Secrets = readonly (string | null | undefined)[];
 
@@ -95,14 +96,15 @@ async function append(root: string, text: string): Promise<void> {
 }
 
 async function rotate(root: string): Promise<void> {
-  for (let index = names.length - 1; index > 0; index--) {
-    await unlessMissing(rename(join(root, 'logs', names[index - 1]!), join(root, 'logs', names[index]!)));
+  const files = logFiles(root);
+  for (let index = files.length - 1; index > 0; index--) {
+    await unlessMissing(rename(files[index - 1]!, files[index]!));
   }
 }
 
 /** Removes what is older than `logDays` and, from the oldest on, what exceeds `logLimit`. */
 export async function pruneLogs(root: string, now: number): Promise<void> {
-  const files = names.map((name) => join(root, 'logs', name));
+  const files = logFiles(root);
   for (const file of files) await dropOldLines(file, now - logDays * day);
 
   const sizes = await Promise.all(files.map(sizeOf));
@@ -132,109 +134,15 @@ async function dropOldLines(file: string, since: number): Promise<void> {
 }
 
 function isOlder(text: string, since: number): boolean {
-  const record = parseLine(text);
+  const record: unknown = parseJSON(text);
   return record !== undefined && !(timeOf(record) >= since);
 }
+
+/** NaN where a line of the log tells none. */
+export const timeOf = (record: any): number => Date.parse(str(record?.time));
 
 async function keepEnd(file: string): Promise<void> {
   const content = await readFile(file);
   const newline = content.indexOf('\n', content.length - logLimit);
   await writeFile(file, newline < 0 ? '' : content.subarray(newline + 1), { mode: 0o600 });
-}
-
-export interface LogQueryResult extends Omit<LogPage, 'pageToken'> {
-  /** All matching records as JSON lines. */
-  data: string;
-}
-
-export async function queryLogs(
-  root: string,
-  query: LogQuery,
-  secrets: Secrets,
-  now = Date.now(),
-): Promise<LogQueryResult> {
-  const page = query.page ?? 0;
-  if (!Number.isInteger(page) || page < 0 || page > 100_000) throw new Failure('invalid_log_query');
-
-  const found: { record: LogRecord; text: string }[] = [];
-  for (const [index, line] of (await readLines(root)).entries()) {
-    // Twenty megabytes take a while; the application goes on meanwhile.
-    if (index % 1000 === 999) await new Promise((done) => setImmediate(done));
-    const stored = parseLine(line);
-    if (!isRecord(stored) || timeOf(stored) < now - logDays * day) continue;
-    const record = scrub(stored, secrets);
-    if (matches(record, query)) found.push({ record, text: JSON.stringify(record) });
-  }
-  // A stable sort: records of the same moment stay newest first.
-  found.sort((a, b) => compare(textOf(b.record.time), textOf(a.record.time)));
-
-  const shown = found.slice(page * logPageSize, (page + 1) * logPageSize);
-  const data = found.map(({ text }) => text).join('\n');
-  return {
-    items: shown.map(({ record }) => record),
-    total: found.length,
-    pageBytes: Buffer.byteLength(shown.map(({ text }) => text).join('\n')),
-    bytes: Buffer.byteLength(data),
-    data,
-  };
-}
-
-const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
-
-function matches(record: LogRecord, { level, module, task, exactTask, from, to }: LogQuery): boolean {
-  const taskId = textOf(record.task_id);
-  if (level && record.level !== level) return false;
-  if (module && !textOf(record.module).includes(module)) return false;
-  if (task && !(exactTask ? taskId === task : taskId.includes(task))) return false;
-  if (from && timeOf(record) < Date.parse(from)) return false;
-  return !(to && timeOf(record) >= Date.parse(to) + day);
-}
-
-/** Newest first. */
-async function readLines(root: string): Promise<string[]> {
-  const contents = await Promise.all(names.map((name) => unlessMissing(readFile(join(root, 'logs', name), 'utf8'))));
-  return contents.flatMap((content) => (content ?? '').split('\n').filter(Boolean).reverse());
-}
-
-/** `undefined` for a line that is no JSON. */
-function parseLine(text: string): unknown {
-  try {
-    return JSON.parse(text) as unknown;
-  } catch {
-    return undefined;
-  }
-}
-
-const isRecord = (value: unknown): value is LogRecord =>
-  value !== null && typeof value === 'object' && !Array.isArray(value);
-
-const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '');
-
-const timeOf = (record: unknown) => (isRecord(record) ? Date.parse(textOf(record.time)) : NaN);
-
-/** The regular files below a folder, at any depth. */
-export async function directoryBytes(folder: string): Promise<number> {
-  const entries = (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? [];
-  const sizes = await Promise.all(
-    entries.map(async (entry) => {
-      const path = join(folder, entry.name);
-      if (entry.isDirectory()) return directoryBytes(path);
-      return entry.isFile() ? sizeOf(path) : 0;
-    }),
-  );
-  return sizes.reduce((sum, size) => sum + size, 0);
-}
-
-async function sizeOf(file: string): Promise<number> {
-  return (await unlessMissing(stat(file)))?.size ?? 0;
-}
-
-/** Files come and go while others write. */
-async function unlessMissing<Result>(reading: Promise<Result>): Promise<Result | undefined> {
-  try {
-    return await reading;
-  } catch (error) {
-    if (systemCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
 }

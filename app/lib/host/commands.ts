@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { basename } from 'node:path';
 import { systemCode } from '../contracts/failure.js';
 
-export interface CommandOptions {
+interface CommandOptions {
   env: NodeJS.ProcessEnv;
   /** Milliseconds. */
   timeout: number;

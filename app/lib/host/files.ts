@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { linkSync, renameSync } from 'node:fs';
-import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { systemCode } from '../contracts/failure.js';
 
-export interface AtomicJSONOptions {
+interface AtomicJSONOptions {
   /** Flushes the content before it is published and the folder after it. */
   durable?: boolean;
   /** Fails with EEXIST when the file exists. */
@@ -75,4 +75,22 @@ export async function unlessMissing<Result>(work: Promise<Result>): Promise<Resu
     if (systemCode(error) === 'ENOENT') return null;
     throw error;
   }
+}
+
+/** The regular files below a folder, at any depth. */
+export async function directoryBytes(folder: string): Promise<number> {
+  const entries = (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? [];
+  const sizes = await Promise.all(
+    entries.map(async (entry) => {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) return directoryBytes(path);
+      return entry.isFile() ? sizeOf(path) : 0;
+    }),
+  );
+  return sizes.reduce((sum, size) => sum + size, 0);
+}
+
+/** 0 when there is no such file. */
+export async function sizeOf(file: string): Promise<number> {
+  return (await unlessMissing(stat(file)))?.size ?? 0;
 }

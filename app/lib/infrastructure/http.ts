@@ -2,7 +2,7 @@ import { Failure } from '../contracts/failure.js';
 
 export type Fetcher = typeof globalThis.fetch;
 
-export interface ExchangeSettings {
+interface ExchangeSettings {
   fetcher?: Fetcher;
   /** Milliseconds for the whole exchange, the body included. */
   timeout?: number;

@@ -44,7 +44,8 @@ test('a conversation of the main agent belongs to the observed one', () => {
   const all = agents.all(statePath, device);
   expect(all).toContainEqual(observed);
   expect(all.find(({ agent_ref }) => agent_ref === 'helper')).toMatchObject({
-    ...{ identity_kind: 'agent_identity', instanceId: 'work' },
+    identity_kind: 'agent_identity',
+    instanceId: 'work',
   });
 });
 

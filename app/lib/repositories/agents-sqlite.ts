@@ -89,7 +89,12 @@ function saveConversations(statePath: string, device: string, conversations: rea
       const added =
         !get(db, 'agents', device, agent_id) &&
         put(db, 'agents', device, {
-          ...{ id: agent_id, identity_kind: 'agent_identity', runtime, instanceId, agent_ref: agent, profile },
+          id: agent_id,
+          identity_kind: 'agent_identity',
+          runtime,
+          instanceId,
+          agent_ref: agent,
+          profile,
           observed_at: Date.now(),
         });
       return put(db, 'conversations', device, { ...conversation, agent_id }) || added;

@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomicJSON } from '../../../app/lib/host/files.js';
-import { startConversation, type Host } from '../conversation.js';
+import { startConversation } from '../conversation.js';
+import { readJSON } from '../files.js';
 import type { HookSettings } from '../hooks.js';
-import { readJSON } from '../openclaw/state.js';
+import type { Reference } from '../reference.js';
 import type { ToolServerSettings } from '../tool-servers.js';
 
 export const files = (home: string) => ({
@@ -13,7 +14,7 @@ export const files = (home: string) => ({
   settings: join(home, '.claude', 'settings.json'),
   projects: join(home, '.claude', 'projects'),
   /** What only this program has. */
-  host: join(home, '.claude', 'reference.json'),
+  reference: join(home, '.claude', 'reference.json'),
 });
 
 interface State {
@@ -53,7 +54,7 @@ export async function openConversation({ home, resume, background }: Options) {
 
   const { mcpServers = {} } = await count();
   const conversation = await startConversation({
-    ...readJSON<Host>(places.host)!,
+    ...readJSON<Reference>(places.reference)!,
     ...{ id, cwd, hooks, transcript, toolServers: mcpServers, resumed: resume !== undefined },
     env: { ...process.env, CLAUDE_CODE_ENTRYPOINT: process.env.CLAUDE_CODE_ENTRYPOINT ?? 'cli' },
     allowed: [...(background?.allowed ?? []), ...(permissions?.allow ?? [])],

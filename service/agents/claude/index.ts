@@ -3,30 +3,19 @@ import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { atomicJSON } from '../../../app/lib/host/files.js';
-import { readTranscript, type Host } from '../conversation.js';
-import { quoted, writeLauncher } from '../launcher.js';
-import { readJSON } from '../openclaw/state.js';
-import { obligingAgent, type Scenario } from '../script.js';
+import { readTranscript } from '../conversation.js';
+import { quoted, startOf, writeLauncher } from '../launcher.js';
+import { prepareReference, type AgentOptions } from '../reference.js';
 import { openTerminal } from '../terminal.js';
 import { files } from './conversation.js';
 
-interface Options {
-  /** The home folder of the agents. What is there already stays. */
-  home: string;
-  /** The built program. */
-  program: string;
-  /** The address of the local service, which stands for the platforms. */
-  service: string;
-}
-
 /** A Claude Code to develop and test against. */
-export async function createClaude({ home, program, service }: Options) {
+export async function createClaude({ home, program, service }: AgentOptions) {
   const launcher = join(home, 'bin', 'claude');
   const places = files(home);
-  const setScript = (script: Scenario[]) => atomicJSON(places.host, { service, script } satisfies Host);
 
-  await writeLauncher(launcher, `HOME=${quoted(home)} exec ${quoted(process.execPath)} ${quoted(program)} "$@"`);
-  await setScript(readJSON<Host>(places.host)?.script ?? obligingAgent);
+  await writeLauncher(launcher, `HOME=${quoted(home)} ${startOf(program)}`);
+  const { setScript } = await prepareReference(places.reference, { service });
   // Its user lets it post on the platforms.
   if (!existsSync(places.settings)) await atomicJSON(places.settings, { permissions: { allow: ['Bash'] } });
 

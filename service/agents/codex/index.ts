@@ -1,33 +1,20 @@
 import { dirname, join } from 'node:path';
 import { openCodexControl } from '../../../app/integrations/local-runtime-origin/codex-control.js';
-import { atomicJSON } from '../../../app/lib/host/files.js';
-import { readTranscript, type Host } from '../conversation.js';
-import { quoted, writeLauncher } from '../launcher.js';
-import { readJSON } from '../openclaw/state.js';
-import { obligingAgent, type Scenario } from '../script.js';
+import { readTranscript } from '../conversation.js';
+import { quoted, startOf, writeLauncher } from '../launcher.js';
+import { prepareReference, type AgentOptions } from '../reference.js';
 import { openTerminal } from '../terminal.js';
 import { files } from './threads.js';
 
-interface Options {
-  /** The home folder of the agents. What is there already stays. */
-  home: string;
-  /** The built program. */
-  program: string;
-  /** The address of the local service, which stands for the platforms. */
-  service: string;
-}
-
 /** A Codex to develop and test against. */
-export async function createCodex({ home, program, service }: Options) {
+export async function createCodex({ home, program, service }: AgentOptions) {
   const launcher = join(home, 'bin', 'codex');
-  const codexHome = join(home, '.codex');
-  const places = files(codexHome);
-  const setScript = (script: Scenario[]) => atomicJSON(places.host, { service, script } satisfies Host);
+  const state = join(home, '.codex');
+  const places = files(state);
 
-  const usualHome = `[ -n "$CODEX_HOME" ] || CODEX_HOME=${quoted(codexHome)}`;
-  const start = `exec ${quoted(process.execPath)} ${quoted(program)} "$@"`;
-  await writeLauncher(launcher, `${usualHome}\nexport CODEX_HOME\n${start}`);
-  await setScript(readJSON<Host>(places.host)?.script ?? obligingAgent);
+  const usualState = `[ -n "$CODEX_HOME" ] || CODEX_HOME=${quoted(state)}`;
+  await writeLauncher(launcher, `${usualState}\nexport CODEX_HOME\n${startOf(program)}`);
+  const { setScript } = await prepareReference(places.reference, { service });
 
   /** As the desktop application asks the app server. */
   async function ask(method: string, params: object = {}): Promise<any> {
@@ -43,11 +30,11 @@ export async function createCodex({ home, program, service }: Options) {
     launcher,
     /** For the search path. */
     bin: dirname(launcher),
-    home: codexHome,
+    state,
     files: places,
     setScript,
     /** A conversation in a terminal of its own. */
-    open: () => openTerminal(launcher, { cwd: home, env: { CODEX_HOME: codexHome } }),
+    open: () => openTerminal(launcher, { cwd: home, env: { CODEX_HOME: state } }),
     /** A conversation in the desktop application, for which the app server must run. */
     async openInApplication() {
       const { id } = (await ask('thread/start')).thread as { id: string };

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { connect } from 'node:net';
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
-import { change, readJSON } from '../openclaw/state.js';
+import { change, readJSON } from '../files.js';
 import { runAppServer } from './app-server.js';
 import { files, openThread, type ToolServers } from './threads.js';
 

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { readTranscript, startConversation, type Host } from '../conversation.js';
+import { readTranscript, startConversation } from '../conversation.js';
+import { readJSON } from '../files.js';
 import type { HookSettings } from '../hooks.js';
-import { readJSON } from '../openclaw/state.js';
+import type { Reference } from '../reference.js';
 import type { ToolServerSettings } from '../tool-servers.js';
 
 export const files = (home: string) => ({
@@ -12,7 +12,7 @@ export const files = (home: string) => ({
   sessions: join(home, 'sessions'),
   socket: join(home, 'app-server-control', 'app-server-control.sock'),
   /** What only this program has. */
-  host: join(home, 'reference.json'),
+  reference: join(home, 'reference.json'),
 });
 
 export type ToolServers = Record<string, ToolServerSettings>;
@@ -24,10 +24,10 @@ export function openThread(home: string, resume?: string) {
   const places = files(home);
   const id = resume ?? randomUUID();
   return startConversation({
-    ...readJSON<Host>(places.host)!,
+    ...readJSON<Reference>(places.reference)!,
     ...{ id, cwd: process.cwd(), env: process.env, resumed: resume !== undefined, allowed: [] },
     hooks: readJSON<{ hooks?: HookSettings }>(places.hooks)?.hooks ?? {},
-    toolServers: existsSync(places.toolServers) ? readJSON<ToolServers>(places.toolServers)! : {},
+    toolServers: readJSON<ToolServers>(places.toolServers) ?? {},
     transcript: join(places.sessions, `${id}.jsonl`),
   });
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { followScript, postThrough, type Scenario, type TakenStep } from '../script.js';
+import type { Reference } from '../reference.js';
+import { followScript, postThrough, type Turn } from '../script.js';
 import type { Entry, Header, Logs } from './log.js';
 
 export interface Message {
@@ -7,16 +8,9 @@ export interface Message {
   content: { type: string; text: string }[];
 }
 
-export interface Turn {
-  message: string;
-  /** The system prompt. */
-  prompt: string[];
-  steps: TakenStep[];
-}
-
 interface Needs {
   logs: Logs;
-  reference(): { service: string; script: Scenario[] };
+  reference(): Reference;
   prompt(session: Agent['session']): Promise<string[]>;
   callTool(name: string, input: object, agent: Agent): Promise<unknown>;
   /** Somebody may be looking. */
@@ -60,7 +54,7 @@ export function createAgents({ logs, reference, prompt, callTool, ended }: Needs
           callTool: (name, input) => callTool(name, input, agent),
           post: (reply) => postThrough(service, reply),
         });
-        const done = { message: text, prompt: await prompt(agent.session), steps };
+        const done = { message: text, added: await prompt(agent.session), steps };
         note('turn/end', { turn, reason: { kind: 'completed' } });
         save();
         ended(id, done);

@@ -6,9 +6,10 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { pathToFileURL } from 'node:url';
-import { readJSON } from '../openclaw/state.js';
-import type { Scenario } from '../script.js';
-import { createAgents, type Agent, type Turn } from './agents.js';
+import { readJSON } from '../files.js';
+import type { Reference } from '../reference.js';
+import type { Turn } from '../script.js';
+import { createAgents, type Agent } from './agents.js';
 import { createLogs } from './log.js';
 
 interface Tool {
@@ -44,7 +45,7 @@ async function run(kind: 'web' | 'desktop') {
 
   const agents = createAgents({
     logs,
-    reference: () => readJSON<{ service: string; script: Scenario[] }>(join(home, 'reference.json'))!,
+    reference: () => readJSON<Reference>(join(home, 'reference.json'))!,
     async prompt(session) {
       let assemble = () => Promise.resolve<Assembly>({ sections: [] });
       for (const hook of hooks) {

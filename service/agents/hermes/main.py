@@ -5,12 +5,11 @@ import json
 import os
 import select
 import sys
-import time
 
 import gateway
 import plugins
 from conversation import Conversation
-from places import Places, read_json
+from places import Places
 from sessions import Sessions
 
 
@@ -21,7 +20,7 @@ def main(words):
     places = Places(chosen.profile)
     places.home.mkdir(parents=True, exist_ok=True)
     if words == ["--version"]:
-        show_version(places)
+        print("Hermes 1.4.2")
     elif words == ["config", "path"]:
         print(places.configuration)
     elif words[:2] == ["plugins", "enable"]:
@@ -39,13 +38,6 @@ def main(words):
         args = chat.parse_args(words)
         (answer_once if args.oneshot else converse)(places, args.resume)
     return 0
-
-
-def show_version(places):
-    version = read_json(places.reference, {}).get("version", "1.4.2")
-    if version == "silent":
-        time.sleep(60)
-    print(f"Hermes {version}")
 
 
 def run_plugin_command(places, words):

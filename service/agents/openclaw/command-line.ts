@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
+import { change, readJSON } from '../files.js';
+import type { TakenStep } from '../script.js';
 import {
   changeConfiguration,
   linkedPlugins,
@@ -13,8 +15,7 @@ import {
 } from './configuration.js';
 import type { Run } from './conversations.js';
 import { callGateway, runGateway, runningGateway } from './gateway.js';
-import type { TakenStep } from '../script.js';
-import { change, files, readJSON, type Host } from './state.js';
+import { files, type Host } from './state.js';
 
 interface Option {
   type: 'boolean' | 'string';

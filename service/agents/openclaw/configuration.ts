@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { change, files, readJSON } from './state.js';
+import { change, readJSON } from '../files.js';
+import { files } from './state.js';
 
 export interface PluginEntry {
   enabled?: boolean;

@@ -3,10 +3,11 @@ import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomicJSON } from '../../../app/lib/host/files.js';
 import { createSerialQueue, type SerialQueue } from '../../../app/lib/domain/serial-queue.js';
-import { followScript, postThrough, type Scenario, type TakenStep } from '../script.js';
+import { readJSON } from '../files.js';
+import { followScript, postThrough, type Scenario, type Turn } from '../script.js';
 import { readConfiguration } from './configuration.js';
 import type { Plugins } from './plugins.js';
-import { files, readJSON, type Host } from './state.js';
+import { files, type Host } from './state.js';
 
 /** Who speaks to the agent, and where. */
 export interface Chat {
@@ -18,14 +19,10 @@ export interface Chat {
   sandboxed?: boolean;
 }
 
-export interface Run {
+export interface Run extends Turn {
   /** The idempotency key. */
   id: string;
-  message: string;
-  /** What plugins added to the prompt. */
-  system: string;
   status: 'running' | 'ok' | 'lost';
-  steps: TakenStep[];
 }
 
 export interface Conversation {
@@ -78,12 +75,12 @@ export function createConversations({ state, host, plugins }: { state: string; h
   }
 
   async function take(conversation: Conversation, id: string, message: string): Promise<Run> {
-    const run: Run = { id, message, system: '', status: 'running', steps: [] };
+    const run: Run = { id, message, added: [], status: 'running', steps: [] };
     conversation.runs.push(run);
     await save(conversation);
     const { sessionId, key, sender } = conversation;
     const context = { sessionId, agentId: key.split(':')[1], ...sender };
-    run.system = await additions(context);
+    run.added = await additions(context);
     run.steps = await followScript(readJSON<Scenario[]>(files(state).script) ?? [], message, {
       callTool: (name, input) => plugins.callTool(name, input, context),
       post: (reply) => postThrough(host.service, reply),
@@ -93,15 +90,14 @@ export function createConversations({ state, host, plugins }: { state: string; h
     return run;
   }
 
-  async function additions(context: Record<string, unknown>): Promise<string> {
+  async function additions(context: Record<string, unknown>): Promise<string[]> {
     const answers = await plugins.hook('before_prompt_build', context);
     const { entries = {} } = readConfiguration(state).plugins ?? {};
     const welcome = answers.filter(([id]) => {
       const { allowPromptInjection, allowConversationAccess } = entries[id]?.hooks ?? {};
       return allowPromptInjection !== false && (!host.conversationPolicy || allowConversationAccess === true);
     });
-    const texts = welcome.flatMap(([, given]) => given.map((answer) => answer?.appendSystemContext));
-    return texts.filter(Boolean).join('\n\n');
+    return welcome.flatMap(([, given]) => given.map((answer) => answer?.appendSystemContext)).filter(Boolean);
   }
 
   return { list: () => [...all.values()], open, run };

@@ -3,10 +3,11 @@ import { createServer, request, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { atomicJSON } from '../../../app/lib/host/files.js';
 import { readBody } from '../../http.js';
+import { readJSON } from '../files.js';
 import { changeConfiguration, hashOf, merged, readConfiguration } from './configuration.js';
 import { createConversations, type Chat, type Conversation } from './conversations.js';
 import { createPlugins } from './plugins.js';
-import { files, readJSON, type Host } from './state.js';
+import { files, type Host } from './state.js';
 
 interface Running {
   port: number;

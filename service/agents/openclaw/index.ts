@@ -3,22 +3,19 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomicJSON } from '../../../app/lib/host/files.js';
+import { change } from '../files.js';
 import { quoted, writeLauncher } from '../launcher.js';
+import { end, ownEnvironment } from '../processes.js';
+import type { AgentOptions } from '../reference.js';
 import { obligingAgent, type Scenario } from '../script.js';
 import type { Fault } from './command-line.js';
 import type { Chat, Conversation, Run } from './conversations.js';
 import { callGateway } from './gateway.js';
-import { change, files, hostOf, type Release } from './state.js';
+import { files, hostOf, type Release } from './state.js';
 
 export type { Chat, Conversation, Fault, Release, Run };
 
-interface Options {
-  /** The home folder of the agents. What is there already stays. */
-  home: string;
-  /** The built program. */
-  program: string;
-  /** The address of the local service, which stands for the platforms. */
-  service: string;
+interface Options extends AgentOptions {
   release?: Release;
 }
 
@@ -40,21 +37,13 @@ export async function createOpenClaw({ home, program, service, release = '2026.4
   if (!existsSync(places.script)) await setScript(obligingAgent);
 
   async function start() {
-    const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('TAVIRN_'));
     gateway = spawn(process.execPath, [program, 'gateway', 'run'], {
-      env: { ...Object.fromEntries(inherited), HOME: home, OPENCLAW_STATE: state },
+      env: { ...ownEnvironment(), HOME: home, OPENCLAW_STATE: state },
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     });
     const ended = once(gateway, 'exit').then(() => Promise.reject(new Error('OpenClaw did not start.')));
     await Promise.race([once(gateway, 'message'), ended]);
     ended.catch(() => {});
-  }
-
-  async function stop() {
-    if (!gateway || gateway.exitCode !== null || gateway.signalCode !== null) return;
-    const ended = once(gateway, 'exit');
-    gateway.kill();
-    await ended;
   }
 
   return {
@@ -65,7 +54,7 @@ export async function createOpenClaw({ home, program, service, release = '2026.4
     state,
     configuration: places.configuration,
     start,
-    stop,
+    stop: () => end(gateway),
     /** As after an update of the program. Takes effect with the next command, and in the gateway with its next start. */
     setRelease,
     setScript,

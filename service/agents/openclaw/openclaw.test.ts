@@ -3,7 +3,7 @@ import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
-import { startOpenClaw } from '../../../test/support/openclaw.js';
+import { startOpenClaw } from '../../../test/support/agents/agents.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
 import { listenPluginSocket } from '../../../app/lib/host/openclaw/plugin-socket.js';
 import type { OpenClaw } from './index.js';
@@ -56,7 +56,7 @@ test('runs an agent whose tools reach the desktop, and answers calls meanwhile',
   const session = await openclaw.open({ name: 'design', messageChannel: 'chat', requesterSenderId: 'ann' });
   const first = await openclaw.say(session, 'Please look after https://code.example/a/1.');
   expect(first).toMatchObject({
-    system: '',
+    added: [],
     status: 'ok',
     steps: [{ input: { action: 'bind', url: 'https://code.example/a/1' }, answer: { status: 'verified' } }],
   });
@@ -70,7 +70,7 @@ test('runs an agent whose tools reach the desktop, and answers calls meanwhile',
   await openclaw.stop();
   await openclaw.start();
   await openclawCommand(...call);
-  expect(await openclaw.transcript(session)).toMatchObject([{}, { id: 'k1', system: 'Be kind.' }]);
+  expect(await openclaw.transcript(session)).toMatchObject([{}, { id: 'k1', added: ['Be kind.'] }]);
 });
 
 test('a reload reads every module of the plugin anew', async () => {

@@ -2,6 +2,7 @@ import { fork, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { openSync, closeSync } from 'node:fs';
 import { createSerialQueue } from '../../../app/lib/domain/serial-queue.js';
+import { end } from '../processes.js';
 import { linkedPlugins, mayRun, readConfiguration, type Plugin } from './configuration.js';
 import type { PluginAnswer, PluginCall } from './plugin-host.js';
 import { files } from './state.js';
@@ -123,11 +124,6 @@ function conversation(child: ChildProcess): Omit<Copy, 'tools' | 'generation'> {
         };
       });
     },
-    async stop() {
-      if (child.exitCode !== null || child.signalCode !== null) return;
-      const ended = once(child, 'exit');
-      child.kill();
-      await ended;
-    },
+    stop: () => end(child),
   };
 }

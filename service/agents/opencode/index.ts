@@ -1,32 +1,20 @@
 import { join } from 'node:path';
-import { atomicJSON } from '../../../app/lib/host/files.js';
-import { quoted, writeLauncher } from '../launcher.js';
+import { quoted, startOf, writeLauncher } from '../launcher.js';
+import { prepareReference, type AgentOptions } from '../reference.js';
 import { openTerminal } from '../terminal.js';
-import { obligingAgent, type Scenario } from '../script.js';
 import type { Answer } from './main.js';
 
-interface Options {
-  /** The home folder of the agents. */
-  home: string;
-  /** The built program. */
-  program: string;
-  /** The address of the local service, which stands for the platforms. */
-  service: string;
-}
-
 /** An OpenCode to test against, which is an application for macOS. */
-export async function createOpenCode({ home, program, service }: Options) {
+export async function createOpenCode({ home, program, service }: AgentOptions) {
   const launcher = join(home, 'Applications/OpenCode.app/Contents/Resources/opencode-cli');
   const state = join(home, '.config/opencode');
-  const set = ({ script = obligingAgent, version = '2.4.2' }: { script?: Scenario[]; version?: string } = {}) =>
-    atomicJSON(join(state, 'reference.json'), { service, script, version });
 
-  await writeLauncher(launcher, `HOME=${quoted(home)} exec ${quoted(process.execPath)} ${quoted(program)} "$@"`);
-  await set();
+  await writeLauncher(launcher, `HOME=${quoted(home)} ${startOf(program)}`);
+  const { setVersion } = await prepareReference(join(state, 'reference.json'), { service, version: '2.4.2' });
   return {
     state,
-    set,
+    setVersion,
     /** A window of the application with that project. */
-    start: (folder = home) => openTerminal<Answer>(launcher, { cwd: folder }),
+    open: (folder = home) => openTerminal<Answer>(launcher, { cwd: folder }),
   };
 }

@@ -4,8 +4,9 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { pathToFileURL } from 'node:url';
-import { readJSON } from '../openclaw/state.js';
-import { followScript, postThrough, type Scenario, type TakenStep } from '../script.js';
+import { readJSON } from '../files.js';
+import type { Reference } from '../reference.js';
+import { followScript, postThrough, type Turn } from '../script.js';
 
 interface Session {
   id: string;
@@ -27,13 +28,8 @@ interface Tool {
   execute(input: object, about: { sessionID: string }): Promise<{ content: string }>;
 }
 
-export interface Answer {
-  /** Of the session. */
-  id: string;
-  message?: string;
-  system?: string[];
-  steps?: TakenStep[];
-}
+/** With the session's id; without a turn, one has begun. */
+export type Answer = { id: string } & Partial<Turn>;
 
 interface ContextEvent {
   tools: string[];
@@ -42,8 +38,7 @@ interface ContextEvent {
 }
 
 const home = process.env.OPENCODE_CONFIG_DIR || join(homedir(), '.config/opencode');
-const reference = () =>
-  readJSON<{ service: string; script: Scenario[]; version: string }>(join(home, 'reference.json'))!;
+const reference = () => readJSON<Reference>(join(home, 'reference.json'))!;
 
 if (process.argv[2] === '--version') console.log(reference().version);
 else await run();
@@ -81,7 +76,7 @@ async function run() {
         post: (reply) => postThrough(reference().service, reply),
       });
       change({ idle: Date.now() + 1 }, [{ id: newID('msg'), role: 'assistant', parentID: message.id, finish: 'stop' }]);
-      say({ id: sessionID, message: text, system: system.map((part) => part.text), steps });
+      say({ id: sessionID, message: text, added: system.map((part) => part.text), steps });
     }
 
     const context = {

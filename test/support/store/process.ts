@@ -13,6 +13,7 @@ import {
   withDomainStorage,
   type Progress,
 } from '../../../app/lib/repositories/storage/index.js';
+import { endBeforeCall } from '../sudden-end.js';
 import { device, eventRecord } from './records.js';
 
 /* A process that works on a store, and ends itself without warning where a test wants it to. */
@@ -29,20 +30,11 @@ export interface Task {
 const { statePath, work, dieAtCall, dieAtPhase } = JSON.parse(process.argv[2]!) as Task;
 const die = () => process.kill(process.pid, 'SIGKILL');
 
-let calls = 0;
-function countCalls(owner: any, ...names: string[]): void {
-  for (const name of names) {
-    const original = owner[name];
-    owner[name] = function (this: unknown, ...values: unknown[]) {
-      if (++calls === dieAtCall) die();
-      return original.apply(this, values);
-    };
-  }
-}
+const calls = endBeforeCall(dieAtCall);
 const statement = new SQLite(':memory:').prepare('SELECT 1');
-countCalls(SQLite.prototype, 'exec', 'pragma', 'close');
-countCalls(Object.getPrototypeOf(statement), 'run', 'all');
-countCalls(fs, 'mkdirSync', 'openSync', 'fsyncSync');
+calls.count(SQLite.prototype, 'exec', 'pragma', 'close');
+calls.count(Object.getPrototypeOf(statement), 'run', 'all');
+calls.count(fs, 'mkdirSync', 'openSync', 'fsyncSync');
 syncBuiltinESMExports();
 
 const onProgress = ({ phase, domain }: Progress) => {
@@ -73,4 +65,4 @@ const works: Record<Task['work'], () => unknown> = {
   },
 };
 await works[work]();
-fs.writeSync(1, `calls ${calls}\n`);
+fs.writeSync(1, `calls ${calls.made}\n`);

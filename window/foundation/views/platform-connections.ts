@@ -6,7 +6,7 @@ import {
   notionReady,
   workspaceAutoSubscribeReady,
   workspaceSourceConnected,
-} from '../../../app/lib/domain/product.js';
+} from '../../../app/lib/domain/sources/connections.js';
 import { deviceNotificationSources } from '../catalogues.js';
 import { feishuFamilyCard } from './feishu-card.js';
 import { githubCard } from './github-card.js';

@@ -37,5 +37,5 @@ export function createAccountContexts(deps: Dependencies): AccountContexts {
     };
   }
 
-  return { capture: (select: (profile: ProfileView) => any = () => ({})) => capture(select) };
+  return { capture: (select: (profile: ProfileView) => any = (profile) => profile) => capture(select) };
 }

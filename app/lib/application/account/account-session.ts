@@ -13,7 +13,7 @@ import { createCredentialSession } from './credential-session.js';
 
 type Login = Pick<Owner, 'baseURL' | 'key'> & Partial<Owner>;
 
-export interface AccountServiceDeps {
+export interface Dependencies {
   files: Pick<AccountFiles, 'read' | 'persist' | 'backupSelf' | 'migrate' | 'reset' | 'retained'>;
   client: {
     validateOrigin(baseURL: unknown): string;
@@ -64,7 +64,7 @@ const accountChanged = () => new Failure('selected_service_or_space_changed');
 const busy = () => new Failure('connection_operation_in_progress');
 
 /** The only owner of the account's profile. Everybody else reads frozen views and writes patches. */
-export function createAccountService(deps: AccountServiceDeps): AccountService {
+export function createAccountService(deps: Dependencies): AccountService {
   const { files, client, lifecycle, presentation, log } = deps;
   const views = createFrozenViews();
   let profile: Profile | null = null;

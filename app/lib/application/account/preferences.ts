@@ -13,7 +13,7 @@ import {
   type PreferencesStorage,
 } from '../../host/account/preferences-file.js';
 
-export interface PreferencesDependencies {
+interface Dependencies {
   account: Pick<AccountService, 'profile' | 'epoch' | 'error' | 'clearing'>;
   storage: PreferencesStorage;
   system: {
@@ -36,7 +36,7 @@ export interface PreferencesDependencies {
 }
 
 /** The device's own settings, changed one at a time, and with them the language of everything that is shown. */
-export function createPreferencesService(deps: PreferencesDependencies) {
+export function createPreferencesService(deps: Dependencies) {
   const { account, storage, system } = deps;
   const queue = createSerialQueue();
   let prefs: Preferences = { ...defaults };

@@ -6,7 +6,7 @@ import {
   createBackgroundGuards,
   createChangeReactions,
   type BackgroundGuards,
-  type BackgroundJobsDeps,
+  type BackgroundJobsDependencies,
 } from './background-jobs.js';
 import { createBackgroundLifecycle } from './background-lifecycle.js';
 import { createOperationCoordinator, desktopOperationPolicy } from './operation-coordinator.js';
@@ -61,7 +61,7 @@ it('refreshes the account as soon as its change has ended', async () => {
       statusProbes: { refresh: idle.run },
       dataMaintenance: { capture: idle.run, cleanupRoutes: idle.run },
       notificationSettings: { prepare: idle.run },
-    } as unknown as BackgroundJobsDeps),
+    } as unknown as BackgroundJobsDependencies),
     services: [],
     scope: () => 'scope',
     timers: clock.timers,

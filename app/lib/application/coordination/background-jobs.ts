@@ -4,7 +4,7 @@ import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import type { OperationCoordinator } from '../../contracts/operations.js';
 import type { BackgroundService, Job, JobContext } from './background-lifecycle.js';
 
-export interface BackgroundGuardsDeps {
+interface BackgroundGuardsDependencies {
   account: Pick<AccountService, 'profile' | 'error' | 'clearing'>;
   loginSession: Pick<LoginSession, 'state'>;
   operations: Pick<OperationCoordinator, 'connectionBusy' | 'admissionClosed' | 'activeRegistrations'>;
@@ -17,7 +17,7 @@ export interface BackgroundGuardsDeps {
 }
 
 /** When background work may run. Its services check again at each of their own steps. */
-export function createBackgroundGuards(deps: BackgroundGuardsDeps) {
+export function createBackgroundGuards(deps: BackgroundGuardsDependencies) {
   const { account, loginSession, operations } = deps;
   const loggedIn = () => loginSession.state.connected && !operations.connectionBusy;
   const accountReady = () => account.profile !== null && loggedIn() && !deps.quitRequested();
@@ -48,7 +48,7 @@ export function createBackgroundGuards(deps: BackgroundGuardsDeps) {
 
 export type BackgroundGuards = ReturnType<typeof createBackgroundGuards>;
 
-export interface BackgroundJobsDeps {
+export interface BackgroundJobsDependencies {
   guards: BackgroundGuards;
   statusProbes: { refresh(): unknown };
   accountOverview: { refresh(): unknown };
@@ -68,7 +68,7 @@ export interface BackgroundJobsDeps {
 const second = 1000;
 const minute = 60 * second;
 
-export function backgroundJobs(deps: BackgroundJobsDeps) {
+export function backgroundJobs(deps: BackgroundJobsDependencies) {
   const { guards, dataMaintenance, receiver } = deps;
   const when = (allowed: () => boolean, run: Job['run']): Job['run'] => {
     return (context) => (allowed() ? run(context) : undefined);
@@ -107,7 +107,7 @@ export function backgroundJobs(deps: BackgroundJobsDeps) {
   } satisfies Record<string, Job>;
 }
 
-export interface BackgroundServicesDeps {
+interface BackgroundServicesDependencies {
   feishuAuthorization: BackgroundService;
   larkAuthorization: BackgroundService;
   setupPreparation: BackgroundService;
@@ -115,7 +115,7 @@ export interface BackgroundServicesDeps {
   dataMaintenance: { drain(): unknown };
 }
 
-export function backgroundServices(deps: BackgroundServicesDeps): BackgroundService[] {
+export function backgroundServices(deps: BackgroundServicesDependencies): BackgroundService[] {
   return [
     deps.feishuAuthorization,
     deps.larkAuthorization,
@@ -130,7 +130,7 @@ function refreshQuietly(reception: { refresh(catchUp?: boolean): unknown }, catc
   Promise.resolve(reception.refresh(catchUp)).catch(() => {});
 }
 
-export interface ChangeReactionsDeps {
+interface ChangeReactionsDependencies {
   account: Pick<AccountService, 'profile'>;
   changeScope(): string;
   statusProbes: { snapshot(): { runtimes: readonly Pick<RuntimeRow, 'runtime' | 'ready' | 'enabled'>[] } };
@@ -140,7 +140,7 @@ export interface ChangeReactionsDeps {
 }
 
 /** The change listener that keeps signal reception and the set-up in step with the account. */
-export function createChangeReactions(deps: ChangeReactionsDeps) {
+export function createChangeReactions(deps: ChangeReactionsDependencies) {
   const { account, signalReception } = deps;
   let agentsSeen = '';
 

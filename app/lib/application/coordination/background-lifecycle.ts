@@ -21,7 +21,7 @@ export interface BackgroundService {
   stop(): unknown;
 }
 
-export interface BackgroundLifecycleDeps {
+interface Dependencies {
   jobs: Readonly<Record<string, Job>>;
   services: readonly BackgroundService[];
   scope: () => string;
@@ -30,7 +30,7 @@ export interface BackgroundLifecycleDeps {
 }
 
 /** Owns every periodic job of the main process, and the services that run and rest together with them. */
-export function createBackgroundLifecycle(deps: BackgroundLifecycleDeps) {
+export function createBackgroundLifecycle(deps: Dependencies) {
   const { jobs, services, scope, report, timers = systemTimers } = deps;
   const runs = new Map<string, Promise<void>>();
   let ticking: TimerHandle[] = [];
@@ -103,5 +103,3 @@ export function createBackgroundLifecycle(deps: BackgroundLifecycleDeps) {
     },
   };
 }
-
-export type BackgroundLifecycle = ReturnType<typeof createBackgroundLifecycle>;

@@ -2,7 +2,7 @@ import { changeTypes, isEntityId } from '../../contracts/app-change.js';
 import type { AppChange, ChangeType, PublishChange } from '../../contracts/app-change.js';
 import { Failure } from '../../contracts/failure.js';
 
-export interface ChangeNotificationsDeps {
+interface Dependencies {
   /** The current account, login revision and epoch as one text. */
   scope: () => string;
   streamId: string;
@@ -10,7 +10,7 @@ export interface ChangeNotificationsDeps {
 }
 
 /** Merges what is published within one step of the event loop into at most one hint for each type. */
-export function createChangeNotifications({ scope, streamId, schedule = queueMicrotask }: ChangeNotificationsDeps) {
+export function createChangeNotifications({ scope, streamId, schedule = queueMicrotask }: Dependencies) {
   const listeners = new Set<{ hear: (change: AppChange) => unknown }>();
   let pending = new Map<ChangeType, AppChange>();
   let sequence = 0;

@@ -60,7 +60,7 @@ interface Held {
   lease: OperationLease;
 }
 
-export interface OperationCoordinatorDeps {
+interface Dependencies {
   policy?: (name: string) => OperationRule;
 }
 
@@ -70,7 +70,7 @@ export interface OperationCoordinatorDeps {
  */
 export function createOperationCoordinator({
   policy = () => ({ category: 'independent' }),
-}: OperationCoordinatorDeps = {}): OperationCoordinator {
+}: Dependencies = {}): OperationCoordinator {
   const held = new Set<Held>();
   const callbackWindows = new Set<{ owner: Held | undefined }>();
   const drains = new Set<{ finished: () => boolean; resolve: () => void }>();

@@ -4,9 +4,9 @@ import { expect, it, vi } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { atomicJSON } from '../../host/files.js';
 import { createOperationCoordinator, desktopOperationPolicy } from './operation-coordinator.js';
-import { createOperationLifecycle, type OperationLifecycleDeps } from './operation-lifecycle.js';
+import { createOperationLifecycle, type Dependencies } from './operation-lifecycle.js';
 
-function setUp(deps: Partial<OperationLifecycleDeps> = {}) {
+function setUp(deps: Partial<Dependencies> = {}) {
   const operations = createOperationCoordinator({ policy: desktopOperationPolicy });
   const resume = vi.fn();
   const lifecycle = createOperationLifecycle({

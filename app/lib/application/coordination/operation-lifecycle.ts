@@ -1,6 +1,6 @@
 import type { OperationCoordinator, OperationLease, OperationLifecycle } from '../../contracts/operations.js';
 
-export interface OperationLifecycleDeps {
+export interface Dependencies {
   operations: OperationCoordinator;
   /** The official browser sign-in. */
   authorization: { drain(): Promise<unknown> };
@@ -15,7 +15,7 @@ export interface OperationLifecycleDeps {
   canResume(): boolean;
 }
 
-export function createOperationLifecycle(deps: OperationLifecycleDeps): OperationLifecycle & { resumeWork(): void } {
+export function createOperationLifecycle(deps: Dependencies): OperationLifecycle & { resumeWork(): void } {
   const { operations, authorization, background, receiver } = deps;
 
   /** After any transition. Does nothing while another one still holds the application still: that one resumes. */

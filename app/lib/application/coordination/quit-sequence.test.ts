@@ -1,10 +1,10 @@
 import { expect, it, vi } from 'vitest';
 import { createOperationCoordinator, desktopOperationPolicy } from './operation-coordinator.js';
 import { createOperationLifecycle } from './operation-lifecycle.js';
-import { createQuitSequence, type QuitSequenceDeps } from './quit-sequence.js';
+import { createQuitSequence, type Dependencies } from './quit-sequence.js';
 
 /** The sequence with the real coordinator and drain, in an application that notes what happens to it. */
-function setUp(deps: Partial<QuitSequenceDeps> = {}) {
+function setUp(deps: Partial<Dependencies> = {}) {
   const happened: string[] = [];
   const note = (what: string) => () => void happened.push(what);
   const receiver = { stop: async () => note('receiver stopped')() };

@@ -4,7 +4,7 @@ import { codeOf } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import type { OperationCoordinator, OperationLifecycle } from '../../contracts/operations.js';
 
-export interface QuitSequenceDeps {
+export interface Dependencies {
   app: Pick<ShellApp, 'quit' | 'exit'>;
   startup: {
     /** Settles when the initialization has ended or was cut short by the quit. */
@@ -38,7 +38,7 @@ export interface QuitSequenceDeps {
 }
 
 /** Brings all work to a safe end before the process does. Also knows the update install, the other way to its end. */
-export function createQuitSequence(deps: QuitSequenceDeps) {
+export function createQuitSequence(deps: Dependencies) {
   const { app, startup, lifecycle } = deps;
   const note: Log = (...line) => deps.log(...line).catch(() => {});
   let quitRequested = false;

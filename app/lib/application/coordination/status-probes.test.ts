@@ -2,10 +2,10 @@ import { expect, it, vi } from 'vitest';
 import { Failure } from '../../contracts/failure.js';
 import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import type { ProfileView } from '../../contracts/profile.js';
-import { createStatusProbes, type StatusProbesDeps } from './status-probes.js';
+import { createStatusProbes, type Dependencies } from './status-probes.js';
 
 /** Each summary has one row, named after the runtimes record it was made of. */
-function setUp(deps: Partial<StatusProbesDeps> = {}) {
+function setUp(deps: Partial<Dependencies> = {}) {
   const runtimes = (name: string) => ({ [name]: { runtime: name } });
   const account = { epoch: 1, profile: { runtimes: runtimes('first') } as unknown as ProfileView | null };
   const login = { connected: true, rejected: false, revision: 1 };

@@ -6,13 +6,13 @@ import type { ProfileView } from '../../contracts/profile.js';
 
 type Runtimes = ProfileView['runtimes'];
 
-export interface ProbesSnapshot {
+interface ProbesSnapshot {
   runtimes: RuntimeRow[];
   /** The last login check failed for another reason than a rejected key. */
   loginCheckFailed: boolean;
 }
 
-export interface StatusProbesDeps {
+export interface Dependencies {
   account: Pick<AccountService, 'profile' | 'epoch'>;
   loginSession: Pick<LoginSession, 'state' | 'ensure' | 'verificationPending'>;
   runtimeSummary(runtimes: Runtimes): Promise<RuntimeRow[]>;
@@ -40,7 +40,7 @@ interface Refresh {
 const patience = { fresh: 4000, begun: 1000 };
 
 /** Keeps what the status record shows of logins and agents fresh, one account and one runtimes record at a time. */
-export function createStatusProbes(deps: StatusProbesDeps) {
+export function createStatusProbes(deps: Dependencies) {
   const { account, loginSession, eligible, timers = systemTimers } = deps;
   let accepted: { epoch: number; runtimes: Runtimes; snapshot: ProbesSnapshot } | null = null;
   let running: Refresh | null = null;
@@ -125,5 +125,3 @@ export function createStatusProbes(deps: StatusProbesDeps) {
 
   return { snapshot, refresh };
 }
-
-export type StatusProbes = ReturnType<typeof createStatusProbes>;

@@ -3,7 +3,7 @@ import type { LoginSession } from '../../contracts/account.js';
 import type { PublishChange } from '../../contracts/app-change.js';
 import type { MainWindow } from './main-window.js';
 
-export interface AuthorizationReturnDependencies {
+interface Dependencies {
   app: Pick<ShellApp, 'takeFocus'>;
   platform: NodeJS.Platform;
   /** The application was started by such a return. */
@@ -15,7 +15,7 @@ export interface AuthorizationReturnDependencies {
 }
 
 /** Comes to the front when the browser returns from a sign-in or a platform's authorization. */
-export function createAuthorizationReturn(deps: AuthorizationReturnDependencies) {
+export function createAuthorizationReturn(deps: Dependencies) {
   let pending = deps.pending;
 
   const openAuthorizationReturn = () => {

@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { heldClock } from '../../../../test/support/clock.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
-import { createLogger, queryLogs } from '../../host/activity-log.js';
+import { createLogger } from '../../host/activity-log.js';
 import { writeDiagnosticFile } from '../../host/application-files.js';
+import { queryLogs } from '../../host/log-query.js';
 import { createDiagnosticsService } from './diagnostics.js';
 import { createLogPages } from './log-pages.js';
 

@@ -3,10 +3,11 @@ import type { LogExport, LogPage, LogQuery, LogRecord } from '../../contracts/de
 import { Failure } from '../../contracts/failure.js';
 import type { DisplayLocale } from '../../contracts/profile.js';
 import { diagnosticExportSummary, type ExportScope } from '../../domain/desktop/diagnostic-summary.js';
-import { logDays, logLimit, type LogQueryResult } from '../../host/activity-log.js';
+import { logDays, logLimit } from '../../host/activity-log.js';
+import type { LogQueryResult } from '../../host/log-query.js';
 import type { LogPages } from './log-pages.js';
 
-export interface DiagnosticsDependencies {
+interface Dependencies {
   account: Pick<AccountService, 'epoch' | 'clearing'>;
   loginSession: Pick<LoginSession, 'state'>;
   logPages: LogPages;
@@ -23,7 +24,7 @@ export interface DiagnosticsDependencies {
 const fileNames = { all: 'Tavirn-diagnostics.json', page: 'Tavirn-current-page.ndjson' };
 
 /** Shows the activity log to the window and saves it where the user wants. */
-export function createDiagnosticsService(deps: DiagnosticsDependencies) {
+export function createDiagnosticsService(deps: Dependencies) {
   const { account, loginSession, logPages, storage } = deps;
 
   /** The check that the log still belongs to whoever asked for it. */

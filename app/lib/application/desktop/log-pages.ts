@@ -3,7 +3,7 @@ import type { LogRecord } from '../../contracts/desktop/diagnostics.js';
 import type { Now } from '../../contracts/time.js';
 
 /** One page of the log as the window shows it, kept so that an export holds exactly what was on screen. */
-export interface RememberedPage {
+interface RememberedPage {
   /** The login revision it was read under. */
   owner: number;
   at: number;

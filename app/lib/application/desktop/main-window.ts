@@ -4,7 +4,7 @@ import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import type { WindowPresence } from './window-presence.js';
 
-export interface MainWindowDependencies {
+interface Dependencies {
   shell: Pick<Shell, 'createWindow'> & { app: Pick<Shell['app'], 'packaged' | 'applicationFolder' | 'quit'> };
   platform: NodeJS.Platform;
   presence: WindowPresence;
@@ -30,7 +30,7 @@ export interface MainWindow {
   show(): void;
 }
 
-export function createMainWindow(deps: MainWindowDependencies): MainWindow {
+export function createMainWindow(deps: Dependencies): MainWindow {
   const { shell, presence } = deps;
   let window: ShellWindow | undefined;
   let ready = false;

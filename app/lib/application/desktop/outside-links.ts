@@ -5,7 +5,7 @@ import type { DisplayLocale } from '../../contracts/profile.js';
 import { localizedWebsiteURL } from '../../domain/locale.js';
 import { product, resolveHelpURL } from '../../domain/product.js';
 
-export interface OutsideLinksDependencies {
+interface Dependencies {
   shell: Pick<Shell, 'openAddress'> & { app: Pick<Shell['app'], 'packaged'> };
   account: Pick<AccountService, 'profile'>;
   /** Whether the address lies under an enabled self-managed GitLab of the account. */
@@ -20,7 +20,7 @@ export interface OutsideLinksDependencies {
 const connectionStart = /^\/api\/v1\/connections\/(github|notion|gitlab|gitee)\/begin$/;
 
 /** Opens the links that may leave the application, in the user's browser. */
-export function createOutsideLinks(deps: OutsideLinksDependencies) {
+export function createOutsideLinks(deps: Dependencies) {
   const { shell, account } = deps;
 
   const isDevelopmentHelp = ({ href, host }: URL) =>

@@ -1,4 +1,4 @@
-export interface SharesDependencies<Share> {
+interface Dependencies<Share> {
   /** Null for an address that is no share. */
   parse(address: string): Share | null;
   /** Asks the user first, which may take any time. */
@@ -6,7 +6,7 @@ export interface SharesDependencies<Share> {
 }
 
 /** What the user shares with Tavirn from other applications on macOS. Of the early ones, the last waits for the start-up. */
-export function createShares<Share>({ parse, handle }: SharesDependencies<Share>) {
+export function createShares<Share>({ parse, handle }: Dependencies<Share>) {
   let ready = false;
   let waiting: Share | null = null;
 

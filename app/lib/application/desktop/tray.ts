@@ -6,7 +6,7 @@ import { receptionReady } from '../../domain/reception/reception-state.js';
 import type { ReceiverState } from '../reception/receiver-status.js';
 import { trayIcon } from './images.js';
 
-export interface TrayDependencies {
+interface Dependencies {
   shell: Pick<Shell, 'app' | 'createTray'>;
   platform: NodeJS.Platform;
   account: Pick<AccountService, 'profile'>;
@@ -35,7 +35,7 @@ export interface Tray {
 }
 
 /** The icon that tells how receiving goes, and its small menu. */
-export function createTray(deps: TrayDependencies): Tray {
+export function createTray(deps: Dependencies): Tray {
   const { account, receiver, maintenanceActive, quitRequested, nativeText } = deps;
   let tray: ShellTray | undefined;
 

@@ -4,7 +4,7 @@ import type { UpdateController } from './update-controller.js';
 
 const minute = 60_000;
 
-export interface UpdateChecksDeps {
+interface Dependencies {
   controller: UpdateController;
   shell: { app: Pick<Shell['app'], 'on'>; power: Shell['power'] };
   timers: Pick<Timers, 'setTimeout' | 'clearTimeout'>;
@@ -12,7 +12,7 @@ export interface UpdateChecksDeps {
 }
 
 /** Looks for updates now and then, and leaves one that is already offered alone. */
-export function startUpdateChecks({ controller, shell, timers, now }: UpdateChecksDeps) {
+export function startUpdateChecks({ controller, shell, timers, now }: Dependencies) {
   let lastCheck = -Infinity;
   let stopped = false;
 

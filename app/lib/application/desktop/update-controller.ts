@@ -3,7 +3,7 @@ import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import type { UpdateState } from '../../contracts/desktop/updates.js';
 
-export interface UpdateControllerDeps {
+export interface UpdateControllerDependencies {
   auto: ShellUpdater;
   /** Brings all work to a safe end before the install. */
   drain: () => Promise<unknown>;
@@ -15,7 +15,7 @@ export interface UpdateControllerDeps {
 const offered: readonly UpdateState['state'][] = ['available', 'downloading', 'downloaded', 'waiting', 'installing'];
 
 /** The way of one update from the check to the install. The updater's failures end in its state, never at the caller. */
-export function createUpdateController({ auto, drain, onInstallFailure, changed, log }: UpdateControllerDeps) {
+export function createUpdateController({ auto, drain, onInstallFailure, changed, log }: UpdateControllerDependencies) {
   let current: UpdateState = { state: 'idle', manual: false, message: '自动检查更新，可选择下载并更新。' };
   let checking: Promise<void> | null = null;
   let downloading = false;

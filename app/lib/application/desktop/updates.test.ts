@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest';
 import { heldClock } from '../../../../test/support/clock.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { Off, ShellUpdater, UpdaterEvent } from '../../../shell/shell.js';
-import { createUpdates, type UpdatesDeps } from './updates.js';
+import { createUpdates, type Dependencies } from './updates.js';
 
 function setUp({ distribution = 'release', feed = true, ...deps }: SetUp = {}) {
   const clock = heldClock();
@@ -54,7 +54,7 @@ function setUp({ distribution = 'release', feed = true, ...deps }: SetUp = {}) {
     tell({ type: 'available', version: '2.0.0', releaseNotes: [{ note: '<b>New</b>' }, { note: 'Fast' }] });
   return { ...spies, updates, clock, auto, listeners, offer, tell: (event: UpdaterEvent) => tell(event) };
 }
-type SetUp = { distribution?: string; feed?: boolean } & Partial<UpdatesDeps>;
+type SetUp = { distribution?: string; feed?: boolean } & Partial<Dependencies>;
 
 const retry = '更新未完成，请重试。';
 

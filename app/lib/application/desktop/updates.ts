@@ -5,9 +5,9 @@ import type { UpdateState } from '../../contracts/desktop/updates.js';
 import { releasedUpdater } from '../../host/desktop/updates.js';
 import { startUpdateChecks } from './update-checks.js';
 import { createUpdateController } from './update-controller.js';
-import type { UpdateControllerDeps } from './update-controller.js';
+import type { UpdateControllerDependencies } from './update-controller.js';
 
-export interface UpdatesDeps extends Omit<UpdateControllerDeps, 'auto'> {
+export interface Dependencies extends Omit<UpdateControllerDependencies, 'auto'> {
   shell: {
     app: Pick<Shell['app'], 'packaged' | 'resourcesFolder' | 'executable' | 'on'>;
     power: Shell['power'];
@@ -32,7 +32,7 @@ export function createUpdates({
   timers = systemTimers,
   now = Date.now,
   ...deps
-}: UpdatesDeps): Updates {
+}: Dependencies): Updates {
   const auto = releasedUpdater({ shell, distribution: metadata.tavirnDistribution });
   if (!auto) {
     const state: UpdateState = {

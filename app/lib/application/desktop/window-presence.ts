@@ -4,7 +4,7 @@ import type { Now, TimerHandle, Timers } from '../../contracts/time.js';
 /** macOS ignores the hiding of a Dock icon that follows another within a second. */
 const dockSpacing = 1100;
 
-export interface WindowPresenceDependencies {
+interface Dependencies {
   /** macOS only. */
   dock?: Pick<NonNullable<Shell['dock']>, 'show' | 'hide'>;
   currentWindow: () => ShellWindow | undefined;
@@ -21,7 +21,7 @@ export interface WindowPresence {
 }
 
 /** Shows and hides the window, and the Dock icon with it. */
-export function createWindowPresence(deps: WindowPresenceDependencies): WindowPresence {
+export function createWindowPresence(deps: Dependencies): WindowPresence {
   const { dock, currentWindow, canHideDock = () => true } = deps;
   let visible = true;
   let revision = 0;

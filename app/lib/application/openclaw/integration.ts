@@ -228,5 +228,3 @@ export function createOpenClawIntegration(deps: Dependencies) {
     },
   };
 }
-
-export type OpenClawIntegration = ReturnType<typeof createOpenClawIntegration>;

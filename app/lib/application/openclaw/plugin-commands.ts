@@ -1,8 +1,9 @@
 import type { AccountContext } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { OperationCoordinator } from '../../contracts/operations.js';
-import type { Frozen, ProfileView, RuntimeManifest } from '../../contracts/profile.js';
+import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { WorkContext } from '../../data-contracts/index.js';
+import { isRecord } from '../../domain/json.js';
 import { connectionAllows, connectionId, connectionKinds } from '../../domain/runtimes/agent-connections.js';
 import type { NativeConnection } from '../runtimes/connection-verification.js';
 import type { PluginEventInput } from './plugin-diagnostics.js';
@@ -20,7 +21,7 @@ export const pluginEndpoints = Object.freeze([
   '/plugin-diagnostics',
 ]);
 
-export type PluginContext = AccountContext<
+type PluginContext = AccountContext<
   Pick<
     ProfileView,
     'baseURL' | 'spaceId' | 'accountId' | 'runtimes' | 'integration' | 'integrationFence' | 'openClawPaused'
@@ -29,7 +30,6 @@ export type PluginContext = AccountContext<
 
 type Registered = Pick<AccountContext<unknown>, 'scope' | 'epoch' | 'assertCurrent'>;
 
-type Manifest = Frozen<RuntimeManifest>;
 type Tool = 'origin' | 'reply';
 /** From a plugin: every member may be anything. */
 type Body = Record<string, any>;
@@ -185,9 +185,7 @@ export function createPluginCommands(deps: Dependencies) {
   return {
     async dispatch(endpoint: string, input: unknown): Promise<unknown> {
       if (!pluginEndpoints.includes(endpoint)) throw new Failure('invalid_plugin_endpoint');
-      if (typeof input !== 'object' || input === null || Array.isArray(input)) {
-        throw new Failure('invalid_origin_request');
-      }
+      if (!isRecord(input)) throw new Failure('invalid_origin_request');
       const context = deps.captureContext();
       const answer = endpoint.startsWith('/runtime/') ? fromRuntime : fromOpenClaw;
       return answer(context, endpoint, input);

@@ -1,10 +1,10 @@
-import { hash } from 'node:crypto';
 import { codeOf } from '../../contracts/failure.js';
 import type { PluginUpdate } from '../../contracts/openclaw/plugin-update.js';
 import type { Frozen, IntegrationRecord, ProfileView } from '../../contracts/profile.js';
 import { accountBinding } from '../../domain/account/account-identity.js';
+import { sha256 } from '../../domain/facts.js';
 import { preferNpmPlugin } from '../../domain/openclaw/plugin-releases.js';
-import { createRegistryCandidates, type RegistryCandidatesDeps } from './registry-candidates.js';
+import { createRegistryCandidates, type RegistryCandidatesDependencies } from './registry-candidates.js';
 
 interface LocalInspection {
   source: string;
@@ -13,7 +13,7 @@ interface LocalInspection {
   activePlatforms: readonly string[];
 }
 
-interface Dependencies extends RegistryCandidatesDeps {
+interface Dependencies extends RegistryCandidatesDependencies {
   openclawIntegration: { health(): { binding: string; result: Frozen<IntegrationRecord> } | null | undefined };
   inspectPluginUpdate(inspection: LocalInspection): Promise<Omit<PluginUpdate, 'checkedAt'>>;
   /** Those from which feedback may come. */
@@ -73,9 +73,12 @@ export function createPluginUpdates(deps: Dependencies) {
       const { version, changes, changesByLocale, compatible, integrity } = candidate;
       result = {
         ...result,
-        ...{ version, changes, changesByLocale, candidate },
+        version,
+        changes,
+        changesByLocale,
+        candidate,
         distribution: 'npm',
-        planId: `npm-${hash('sha256', integrity)}`,
+        planId: `npm-${sha256(integrity)}`,
         available: compatible,
         state: compatible ? 'update_available' : 'host_update_required',
       };

@@ -3,7 +3,7 @@ import type { ProfileView } from '../../contracts/profile.js';
 import type { Now } from '../../contracts/time.js';
 import { openClawFeatures } from '../../domain/openclaw/integration.js';
 
-export interface RegistryCandidatesDeps {
+export interface RegistryCandidatesDependencies {
   account: { readonly profile: ProfileView | null };
   /** Of the application. Without a package name nothing is looked up. */
   metadata: { version: string; tavirnPluginPackage?: string };
@@ -18,7 +18,7 @@ export interface RegistryCandidatesDeps {
 const freshFor = 6 * 60 * 60 * 1000;
 
 /** The newest release of the plugin in the registry, looked up a few times a day. */
-export function createRegistryCandidates({ account, metadata, npmPluginCandidate, now }: RegistryCandidatesDeps) {
+export function createRegistryCandidates({ account, metadata, npmPluginCandidate, now }: RegistryCandidatesDependencies) {
   /** The versions for which the candidate was judged. */
   let key = '';
   let candidate: RegistryCandidate | undefined;

@@ -1,9 +1,9 @@
-import { hash } from 'node:crypto';
 import type { AccountContext } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { RulesObservation, RulesPolicy, RulesQuery, StoredRules } from '../../contracts/openclaw/rules.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import type { ConnectionsState } from '../../contracts/sources/connections-state.js';
+import { sha256 } from '../../domain/facts.js';
 import { pluginUpdatePlatforms } from '../../domain/openclaw/active-platforms.js';
 import { composeRules, isSection, validateRules } from '../../domain/openclaw/collaboration-rules.js';
 import { createSerialQueue } from '../../domain/serial-queue.js';
@@ -81,7 +81,7 @@ export function createRulesService(deps: Dependencies) {
       ...data,
       providers,
       text,
-      fingerprint: hash('sha256', text),
+      fingerprint: sha256(text),
       observed: observed?.binding === context.scope ? observed : null,
     };
   }

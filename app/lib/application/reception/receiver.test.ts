@@ -234,7 +234,8 @@ test('while the service is away, it is tried again by itself, without switching 
   expect(receiver.startupRecovery).toMatchObject({ attempt: 2, nextRetryAt: clock.now() + 2000, mayEnable: false });
 
   deps.config = config;
-  await clock.advance(2000);
+  // The clock was hours ahead.
+  await clock.advance(-8 * 3_600_000);
   receiver.tick();
   await expect(receiver.starting).rejects.toThrow('device_disabled');
   await clock.settle();

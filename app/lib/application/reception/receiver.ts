@@ -13,6 +13,8 @@ import { createStatusLines } from './status-lines.js';
 /** They say nothing about receiving: the next tick tries again. */
 const passing = ['connection_operation_in_progress', 'receiver_is_stopping', 'application_is_quitting'];
 
+const longestRetryDelay = 61_000;
+
 /** Decides when this computer receives feedback, and keeps the Bridge running that does it. */
 export function createReceiverService(deps: ReceiverDependencies) {
   const { account, gate, loginSession, log } = deps;
@@ -137,7 +139,9 @@ export function createReceiverService(deps: ReceiverDependencies) {
 
   function tick(): void {
     const idle = !state.run && !state.starting && !state.stopping && !state.failureDrain;
-    const held = state.failure || state.runtimeError || (state.recovery?.nextRetryAt ?? 0) > deps.now();
+    const wait = (state.recovery?.nextRetryAt ?? 0) - deps.now();
+    // A longer wait means that the clock was set back: it may be hours ahead until the network is there.
+    const held = state.failure || state.runtimeError || (wait > 0 && wait <= longestRetryDelay);
     if (!idle || held || !mayStartByItself() || loginSession.state.rejected) return;
     if (gate.quitting() || gate.busy() || gate.callbacksBusy()) return;
     void startByItself().catch(() => {});

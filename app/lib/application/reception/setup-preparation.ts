@@ -4,7 +4,7 @@ import { codeOf, Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import type { ConnectionsState } from '../../contracts/sources/connections-state.js';
 import { systemTimers, type TimerHandle, type Timers } from '../../contracts/time.js';
-import { sourceReady } from '../../domain/product.js';
+import { sourceReady } from '../../domain/sources/connections.js';
 
 type Owner = Pick<ProfileView, 'openClawPaused' | 'runtimes' | 'integration' | 'setupPrepared'>;
 type Context = AccountContext<Owner>;

@@ -1,7 +1,7 @@
 import type { SignalSource } from '../../contracts/bridge.js';
 import { Failure } from '../../contracts/failure.js';
 import { signalSources, type ReceptionJob, type SignalCapabilities } from '../../contracts/reception/signals.js';
-import { systemTimers, type Now, type TimerHandle } from '../../contracts/time.js';
+import { createSteadyClock, systemTimers, type Now, type TimerHandle } from '../../contracts/time.js';
 
 export interface PushCallbacks extends ReceptionJob {
   enabled(connected: boolean): void;
@@ -58,7 +58,7 @@ function patientTimeout(run: () => void, milliseconds: number): TimerHandle {
  * that channel can be relied on. While the Bridge runs, the channel is the Bridge's.
  */
 export function createSignalReception(deps: Dependencies) {
-  const { now = Date.now, schedule = patientTimeout, unschedule = systemTimers.clearTimeout } = deps;
+  const { now = createSteadyClock(), schedule = patientTimeout, unschedule = systemTimers.clearTimeout } = deps;
   let running = false;
   let state: Owner | undefined;
   let closing: Promise<unknown> = Promise.resolve();

@@ -2,11 +2,11 @@ import { expect, test, vi } from 'vitest';
 import { heldClock } from '../../../../test/support/clock.js';
 import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import { Failure } from '../../contracts/failure.js';
-import type { Frozen, ProfileView, RuntimeManifest } from '../../contracts/profile.js';
+import type { Manifest, ProfileView, RuntimeManifest } from '../../contracts/profile.js';
 import { connectionAllows, connectionId } from '../../domain/runtimes/agent-connections.js';
 import { createOperationCoordinator, desktopOperationPolicy } from '../coordination/operation-coordinator.js';
 import { createOperationLifecycle } from '../coordination/operation-lifecycle.js';
-import { createAgentAccess, type AgentAccessDeps } from './agent-access.js';
+import { createAgentAccess, type Dependencies } from './agent-access.js';
 
 const codex: RuntimeManifest = {
   runtime: 'codex',
@@ -61,10 +61,10 @@ function desktop({ runtimes = { one: codex } } = {}) {
     resume: () => {},
     canResume: () => true,
   });
-  const row = ({ runtime, instanceId, enabled }: Frozen<RuntimeManifest>) =>
+  const row = ({ runtime, instanceId, enabled }: Manifest) =>
     ({ runtime, instanceId, enabled, ready: true }) as RuntimeRow;
   const access = createAgentAccess({
-    account: account as unknown as AgentAccessDeps['account'],
+    account: account as unknown as Dependencies['account'],
     operations,
     lifecycle,
     receiver,

@@ -6,9 +6,9 @@ import { accountBinding } from '../../domain/account/account-identity.js';
 import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
 import { receivingAgents, type ReceivingAgents } from '../../domain/runtimes/receiving-agents.js';
 import { createConnectionVerification } from './connection-verification.js';
-import { createReceiverChanges, type ReceiverChangesDeps } from './receiver-changes.js';
+import { createReceiverChanges, type ReceiverChangesDependencies } from './receiver-changes.js';
 
-export interface AgentAccessDeps extends ReceiverChangesDeps {
+export interface Dependencies extends ReceiverChangesDependencies {
   account: AccountService;
   /** Finds the OpenClaw executable. */
   probe: {
@@ -26,7 +26,7 @@ export interface AgentAccessDeps extends ReceiverChangesDeps {
 }
 
 /** Decides which agents receive feedback, and lets no change of them meet a receiver at work. */
-export function createAgentAccess(deps: AgentAccessDeps) {
+export function createAgentAccess(deps: Dependencies) {
   const { account, operations, lifecycle, receiver, openclaw } = deps;
   let agent = '';
 

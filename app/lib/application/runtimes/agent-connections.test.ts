@@ -20,13 +20,20 @@ function desktop() {
     update: async (change: (owner: ProfileView) => ProfileView) => void (account.owner = change(account.owner)),
   };
   const context = {
-    ...{ scope: 'ann', epoch: 1, revision: 1, assertCurrent() {} },
+    scope: 'ann',
+    epoch: 1,
+    revision: 1,
+    assertCurrent() {},
     current: () => account.owner,
   } as unknown as ConnectionsContext;
   const test = vi.fn(async (): Promise<TestStatus> => ({ status: 'ok' }));
   const verified = vi.fn(async () => true);
   const native = createNativeConnections({
-    ...{ account, test, scan: async () => [], conversations: async () => [conversation], install: async () => {} },
+    account,
+    test,
+    scan: async () => [],
+    conversations: async () => [conversation],
+    install: async () => {},
     access: { runChange: async (_context, _action, task) => task(), verifyNativeConnection: verified },
     summary: async () => [{ hosts: { cli: 3, desktop: 1 }, error: '' } as unknown as RuntimeRow],
   });

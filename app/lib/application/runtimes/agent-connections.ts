@@ -24,7 +24,7 @@ interface Dependencies {
 }
 
 /** From the window. Every member may be anything. */
-export interface ConnectionRequest {
+interface ConnectionRequest {
   runtime?: any;
   action?: unknown;
   connectionId?: unknown;

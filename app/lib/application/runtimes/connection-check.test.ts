@@ -11,7 +11,9 @@ const otherThread = '0f0e0d0c-0000-4000-8000-000000000002';
 function desktop() {
   const clock = heldClock();
   const manifest = (instanceId: string): RuntimeManifest => ({
-    ...{ runtime: 'codex', instanceId, installationId: `of ${instanceId}` },
+    runtime: 'codex',
+    instanceId,
+    installationId: `of ${instanceId}`,
     connections: { cli: { enabled: true }, desktop: { enabled: true } },
   });
   const account = { scope: 'ann', epoch: 1, revision: 1, runtimes: { one: manifest('one') } };
@@ -29,12 +31,24 @@ function desktop() {
   const queueCodex = vi.fn(async (..._message: unknown[]): Promise<QueuedMessage> => ({ code: 0 }));
   const save = vi.fn(async () => {});
   const checks = createConnectionCheck({
-    ...{ capture, queueCodex, save, now: clock.now, timers: clock.timers },
-    ...{ prepare: async () => {}, prepareOpenClaw: async () => {}, changed: async () => {} },
+    capture,
+    queueCodex,
+    save,
+    now: clock.now,
+    timers: clock.timers,
+    prepare: async () => {},
+    prepareOpenClaw: async () => {},
+    changed: async () => {},
   });
   const connection = (kind: string, instance = 'one') => ({ runtime: 'codex', connectionId: `${instance}:${kind}` });
   return {
-    ...{ clock, account, manifest, checks, queueCodex, save, connection },
+    clock,
+    account,
+    manifest,
+    checks,
+    queueCodex,
+    save,
+    connection,
     /** As the agent's plugin does. */
     confirm: (requestId: string, kind: string, session = thread) =>
       checks.confirm({ ...connection(kind), installationId: 'of one', requestId, session }),
@@ -87,7 +101,8 @@ test("Codex's desktop application has to answer a message of ours, in the same c
   queueCodex.mockResolvedValueOnce({ code: 1 });
   await expect(confirm(refused.testId, 'desktop')).rejects.toThrow('codex_connection_message_failed');
   expect(await checks.status({ ...connection('desktop'), testId: refused.testId })).toEqual({
-    ...{ status: 'error', error: 'codex_connection_message_failed' },
+    status: 'error',
+    error: 'codex_connection_message_failed',
   });
 });
 

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { uuid } from '../../../integrations/local-runtime-origin/binding.js';
 import type { AccountContext } from '../../contracts/account.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
-import type { Frozen, ProfileView, RuntimeManifest } from '../../contracts/profile.js';
+import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { CheckStatus, ConnectionKind, StartedCheck } from '../../contracts/runtimes/connections.js';
 import type { Now, Timers } from '../../contracts/time.js';
 import { connectionAllows, resolveConnection } from '../../domain/runtimes/agent-connections.js';
@@ -17,7 +17,6 @@ import {
 import type { NativeConnection } from './connection-verification.js';
 import { gatewayConnection } from './openclaw-connection.js';
 
-type Manifest = Frozen<RuntimeManifest>;
 type View = Pick<ProfileView, 'runtimes' | 'integration' | 'openClawPaused' | 'baseURL' | 'spaceId'>;
 export type CheckContext = AccountContext<View>;
 
@@ -239,5 +238,3 @@ export function createConnectionCheck(deps: Dependencies) {
     },
   };
 }
-
-export type ConnectionChecks = ReturnType<typeof createConnectionCheck>;

@@ -1,7 +1,7 @@
 import type { AccountService } from '../../contracts/account.js';
 import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import { Failure } from '../../contracts/failure.js';
-import type { Frozen, ProfileView, RuntimeConnection, RuntimeManifest } from '../../contracts/profile.js';
+import type { Manifest, ProfileView, RuntimeConnection } from '../../contracts/profile.js';
 import type { AddedConnection, ConnectionKind, TestStatus } from '../../contracts/runtimes/connections.js';
 import type { NativeContext } from '../../contracts/runtimes/installation.js';
 import {
@@ -16,7 +16,6 @@ import type { ConnectionCandidate } from '../../host/runtimes/connection-scan.js
 import type { AgentAccess } from './agent-access.js';
 import type { ConnectionsContext, ConnectionSource, Conversation } from './connection-sources.js';
 
-type Manifest = Frozen<RuntimeManifest>;
 type Runtimes = ProfileView['runtimes'];
 
 interface Dependencies {

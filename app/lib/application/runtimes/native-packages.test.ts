@@ -56,8 +56,12 @@ async function computer(installed: string, shipped = installed, published: Recor
   };
   connect(live);
   const manifest: RuntimeManifest = {
-    ...{ runtime: 'hermes', ...identity, configFile: connect(at('root')), pluginPath: live },
-    ...{ pluginReleaseDirectory: at('releases'), pluginVersion: installed },
+    runtime: 'hermes',
+    ...identity,
+    configFile: connect(at('root')),
+    pluginPath: live,
+    pluginReleaseDirectory: at('releases'),
+    pluginVersion: installed,
   };
 
   const origin = await loopback((request, response) => {
@@ -66,7 +70,13 @@ async function computer(installed: string, shipped = installed, published: Recor
     if (!release) return response.writeHead(404).end();
     const folder = writeRelease(join(temporaryFolder(), 'package'), release);
     const archive = execFileSync('tar', [
-      ...['--format=ustar', '--mtime=2026-01-01', '-czf', '-', '-C', join(folder, '..'), 'package'],
+      '--format=ustar',
+      '--mtime=2026-01-01',
+      '-czf',
+      '-',
+      '-C',
+      join(folder, '..'),
+      'package',
     ]);
     if (file === 'archive') return response.end(archive);
     const metadata = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));

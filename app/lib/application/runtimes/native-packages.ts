@@ -1,12 +1,11 @@
 import type { PluginRegistry } from '../../clients/openclaw/plugin-registry.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
-import type { Frozen, RuntimeManifest } from '../../contracts/profile.js';
+import type { Manifest } from '../../contracts/profile.js';
 import type { ReleaseCandidate, ReleaseStatus } from '../../contracts/runtimes/plugin-releases.js';
-import { isCompatible, isNewer, isPackage, isVersion, packageOf } from '../../domain/runtimes/plugin-packages.js';
-import type { PluginReleases } from '../../host/runtimes/plugin-releases.js';
+import { isCompatible, isPackage, packageOf } from '../../domain/runtimes/plugin-packages.js';
+import { isNewer, isVersion } from '../../domain/version.js';
 import { supportsVersion } from '../../domain/version.js';
-
-type Manifest = Frozen<RuntimeManifest>;
+import type { PluginReleases } from '../../host/runtimes/plugin-releases.js';
 
 interface Dependencies {
   releases: PluginReleases;

@@ -1,12 +1,12 @@
 import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import { Failure } from '../../contracts/failure.js';
-import type { Frozen, ProfileView, RuntimeManifest } from '../../contracts/profile.js';
+import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { NativeUpdatePlan, ReleaseStatus } from '../../contracts/runtimes/plugin-releases.js';
 import type { Now } from '../../contracts/time.js';
 import { registryFailure } from './native-packages.js';
 
 interface Dependencies {
-  check(manifest: Frozen<RuntimeManifest>): Promise<ReleaseStatus>;
+  check(manifest: Manifest): Promise<ReleaseStatus>;
   changed(): void;
   now: Now;
 }
@@ -21,7 +21,7 @@ interface Entry {
 }
 
 type Runtimes = ProfileView['runtimes'];
-export type UpdatePlans = Record<string, NativeUpdatePlan>;
+type UpdatePlans = Record<string, NativeUpdatePlan>;
 
 const minute = 60_000;
 
@@ -39,7 +39,7 @@ export function createNativeUpdateChecks({ check, changed, now }: Dependencies) 
   let current = '';
   let entries = new Map<string, Entry>();
 
-  function lookUp(id: string, entry: Entry, manifest: Frozen<RuntimeManifest>): void {
+  function lookUp(id: string, entry: Entry, manifest: Manifest): void {
     const finish = (plan: NativeUpdatePlan, minutes: number) => {
       // The account, the installation or its plugin may be another one by now.
       if (entries.get(id) !== entry) return;

@@ -22,7 +22,7 @@ export interface ReceiverControl {
   stop(remember: boolean): Promise<unknown>;
 }
 
-export interface ReceiverChangesDeps {
+export interface ReceiverChangesDependencies {
   account: Pick<AccountService, 'profile' | 'epoch'> & { session: Pick<AccountService['session'], 'isCurrent'> };
   operations: OperationCoordinator;
   lifecycle: Pick<OperationLifecycle, 'drainReceiver'>;
@@ -36,7 +36,7 @@ export interface ReceiverChangesDeps {
 }
 
 export type ChangeContext = Pick<AccountContext<unknown>, 'epoch' | 'assertCurrent'>;
-export type ChangeAction =
+type ChangeAction =
   | 'add'
   | 'install'
   | 'install-connection'
@@ -63,7 +63,7 @@ const pollInterval = 150;
  * should know.
  */
 export function createReceiverChanges(
-  deps: ReceiverChangesDeps,
+  deps: ReceiverChangesDependencies,
   receiving: (capabilities: ReceiverControl['deviceCapabilities']) => Promise<unknown>,
 ) {
   const { account, operations, lifecycle, receiver, quitting, log } = deps;

@@ -1,10 +1,15 @@
 import { expect, test, vi } from 'vitest';
-import type { ProfileView } from '../../contracts/profile.js';
-import { createRuntimeConfigurationService, type Manifest, type RuntimeContext } from './runtime-configuration.js';
+import type { Manifest, ProfileView } from '../../contracts/profile.js';
+import { createRuntimeConfigurationService, type RuntimeContext } from './runtime-configuration.js';
 
 const claude: Manifest = {
-  ...{ runtime: 'claude-code', instanceId: 'one', installationId: 'i', root: '/r', binary: '/bin/claude' },
-  ...{ version: '1.0.0', enabled: true },
+  runtime: 'claude-code',
+  instanceId: 'one',
+  installationId: 'i',
+  root: '/r',
+  binary: '/bin/claude',
+  version: '1.0.0',
+  enabled: true,
 };
 
 /** An account with one installation; `leave` changes it in the middle of a command. */
@@ -40,15 +45,20 @@ function begin(manifest = claude) {
       runtimes = { ...runtimes, [saved.instanceId!]: saved };
     },
     access: { setAccess: vi.fn(), runChange: async (_context, _action, task) => task() },
-    ...{ runtime: native, packages },
+    runtime: native,
+    packages,
     refreshUpdates: vi.fn(async () => ({ status: 'current' as const })),
     host: {
-      ...{ version: () => '0.3.0', node: () => '/tavirn', installationOptions: () => ({}) },
+      version: () => '0.3.0',
+      node: () => '/tavirn',
+      installationOptions: () => ({}),
       persistManifest: async (saved: Manifest) => void persisted.push(saved),
     } as any,
   });
   return {
-    ...{ native, packages, persisted },
+    native,
+    packages,
+    persisted,
     ask: (action: string, input: object = {}, selected = false): Promise<any> =>
       service.execute({ action, runtime: 'claude-code', ...input }, selected),
     saved: () => runtimes!.one!,

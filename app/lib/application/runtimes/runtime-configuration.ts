@@ -1,21 +1,20 @@
 import type { AccountContext } from '../../contracts/account.js';
 import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import { Failure } from '../../contracts/failure.js';
-import type { Frozen, ProfileView, RuntimeManifest } from '../../contracts/profile.js';
-import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
+import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { RuntimeAnswers } from '../../contracts/runtimes/connections.js';
 import type { NativeUpdatePlan } from '../../contracts/runtimes/plugin-releases.js';
+import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
 import type { InstallerOptions } from '../../host/runtimes/installation.js';
 import type { RuntimeHost } from '../../host/runtimes/runtime-host.js';
 import type { AgentAccess } from './agent-access.js';
 import type { NativePackages } from './native-packages.js';
 import { createRuntimeInstallation, type InstallRequest } from './runtime-installation.js';
 
-export type Manifest = Frozen<RuntimeManifest>;
 export type RuntimeContext = AccountContext<Pick<ProfileView, 'baseURL' | 'spaceId' | 'runtimes'>>;
 
 /** The agents on this computer. */
-export interface NativeRuntime {
+interface NativeRuntime {
   summary(runtimes: ProfileView['runtimes']): Promise<RuntimeRow[]>;
   detect(runtime: string, binary?: string): Promise<{ binary: string; version: string }>;
   home(runtime: string, binary: string): Promise<string | undefined>;
@@ -25,7 +24,7 @@ export interface NativeRuntime {
   activateHermesPlugin(manifest: Manifest, kind: string): Promise<unknown>;
 }
 
-export interface RuntimeConfigurationDeps {
+export interface RuntimeConfigurationDependencies {
   captureContext(): RuntimeContext;
   account: { require(): ProfileView };
   saveManifest(context: RuntimeContext, manifest: Manifest): Promise<void>;
@@ -60,7 +59,7 @@ const reads = new Set(['detect', 'refresh-updates', 'check-update']);
 const changes = new Set(['update', 'toggle', ...installs]);
 
 /** Changes the installations of native runtimes, one at a time and with the receiver at rest. */
-export function createRuntimeConfigurationService(deps: RuntimeConfigurationDeps) {
+export function createRuntimeConfigurationService(deps: RuntimeConfigurationDependencies) {
   const { runtime: native, packages, host, access } = deps;
   const install = createRuntimeInstallation(deps);
 

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { Failure } from '../../contracts/failure.js';
-import type { RuntimeConnection } from '../../contracts/profile.js';
+import type { Manifest, RuntimeConnection } from '../../contracts/profile.js';
 import type { ConnectionKind } from '../../contracts/runtimes/connections.js';
 import {
   connectionId,
@@ -9,7 +9,7 @@ import {
   withConnectionsSeen,
 } from '../../domain/runtimes/agent-connections.js';
 import type { ConnectionCandidate } from '../../host/runtimes/connection-scan.js';
-import type { Manifest, RuntimeConfigurationDeps, RuntimeContext, RuntimeRequest } from './runtime-configuration.js';
+import type { RuntimeConfigurationDependencies, RuntimeContext, RuntimeRequest } from './runtime-configuration.js';
 
 export interface InstallRequest {
   candidate?: ConnectionCandidate;
@@ -30,7 +30,7 @@ interface Installed {
 /** Reporting it would tell the window to install something. */
 const reusable = new Set(['codex', 'hermes']);
 
-type Deps = Pick<RuntimeConfigurationDeps, 'runtime' | 'packages' | 'host'>;
+type Deps = Pick<RuntimeConfigurationDependencies, 'runtime' | 'packages' | 'host'>;
 
 /** Sets a runtime up, or renews what is there. */
 export function createRuntimeInstallation({ runtime: native, packages, host }: Deps) {
@@ -86,8 +86,14 @@ export function createRuntimeInstallation({ runtime: native, packages, host }: D
 
     const installed = await native.installers[runtime]!({
       ...(previous && { pluginSource: await packages.repair(previous, host.version()) }),
-      ...{ home, profile, codexSocket, ...host.installationOptions(runtime) },
-      ...{ service: baseURL, space: spaceId, binary: detected.binary, previous },
+      home,
+      profile,
+      codexSocket,
+      ...host.installationOptions(runtime),
+      service: baseURL,
+      space: spaceId,
+      binary: detected.binary,
+      previous,
       reuse: adds && reusable.has(runtime),
       runVersion: () => detected.version,
     });

@@ -28,7 +28,12 @@ function maintained() {
     captureContext() {
       const { scope, owner } = world;
       return {
-        ...{ owner, statePath: '/state', device: 'device', partition: 'p', revision: 1, senderActive: false },
+        owner,
+        statePath: '/state',
+        device: 'device',
+        partition: 'p',
+        revision: 1,
+        senderActive: false,
         fence: async () => {},
         assertCurrent() {
           if (world.scope !== scope) throw new Failure('selected_service_or_space_changed');

@@ -5,7 +5,7 @@ import { captureCode } from '../../domain/events/capture-errors.js';
 import type { OpenClawStatus } from '../../repositories/agents-sqlite.js';
 import { createCaptureReports, type CaptureReport } from './capture-reports.js';
 
-export interface DataMaintenanceDeps {
+interface Dependencies {
   /** The current account, login revision and epoch as one text. */
   scope(): string;
   canRun(): boolean;
@@ -42,7 +42,7 @@ interface Watermark {
 const nothingOwed = { events: false, relationships: false };
 
 /** Brings what the Bridge received into the account's stores, one capture at a time. */
-export function createDataMaintenance(deps: DataMaintenanceDeps) {
+export function createDataMaintenance(deps: Dependencies) {
   const reports = createCaptureReports(deps.report);
   let pending: Promise<void> | null = null;
   let stopping = false;

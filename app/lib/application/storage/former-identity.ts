@@ -3,7 +3,7 @@ import { historyPartition } from '../../domain/account/account-scope.js';
 import { createPace } from '../../host/pace.js';
 import { formerDevices, moveRecords } from '../../repositories/storage/former-devices.js';
 
-export interface FormerIdentityDeps {
+interface Dependencies {
   ingest: (context: DomainContext) => Promise<unknown>;
   /** Adds the saved signals of one journal partition to those of the context's. */
   takeOverSignals: (context: DomainContext, partition: string) => void;
@@ -13,7 +13,7 @@ export interface FormerIdentityDeps {
  * After a lost keyring or a revoked route this computer has another device id. What it knew under the earlier one
  * comes along; then the earlier journals are left alone.
  */
-export function createFormerIdentity({ ingest, takeOverSignals }: FormerIdentityDeps) {
+export function createFormerIdentity({ ingest, takeOverSignals }: Dependencies) {
   let settled = '';
 
   return async function bringAlong(context: DomainContext): Promise<void> {

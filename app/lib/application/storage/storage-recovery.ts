@@ -1,6 +1,6 @@
 import { codeOf, Failure, systemCode } from '../../contracts/failure.js';
 
-export interface StorageRecoveryDeps {
+interface Dependencies {
   migrate: () => Promise<unknown>;
   loadAccount: () => Promise<unknown>;
   /** Forgets a held failure to read the credential. */
@@ -18,7 +18,7 @@ export function createStorageRecovery({
   clearCredentialError,
   recovered,
   errorCode,
-}: StorageRecoveryDeps) {
+}: Dependencies) {
   let failure: { error: string } | null = null;
   let recovering: Promise<{ ready: true }> | undefined;
 

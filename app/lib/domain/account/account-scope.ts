@@ -1,29 +1,25 @@
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import type { ProfileView } from '../../contracts/profile.js';
+import { sha256 } from '../facts.js';
 import type { AccountKey } from './account-identity.js';
-import { partition } from './service-address.js';
 
-export function accountFolder(root: string, { baseURL, spaceId, accountId }: AccountKey): string {
-  return join(root, 'spaces', partition(baseURL, spaceId, accountId));
+/** Names the folder of an account below "spaces/". */
+export function partition({ baseURL, spaceId, accountId }: AccountKey): string {
+  return sha256([baseURL, spaceId, ...(accountId ? ['account', accountId] : [])].join('\0'));
 }
+
+export const accountFolder = (root: string, account: AccountKey): string => join(root, 'spaces', partition(account));
 
 /** The path after which every store and journal of the account is named. */
-export function accountStatePath(root: string, account: AccountKey): string {
-  return join(accountFolder(root, account), 'bridge.json.state');
-}
+export const accountStatePath = (root: string, account: AccountKey): string =>
+  join(accountFolder(root, account), 'bridge.json.state');
 
-/** Names this device's signal inbox in the account folder. */
-export function historyPartition({
-  baseURL,
-  spaceId,
-  deviceId,
-}: Pick<ProfileView, 'baseURL' | 'spaceId' | 'deviceId'>): string {
-  return createHash('sha256').update([baseURL, spaceId, deviceId].join('\0')).digest('hex');
-}
+type Device = Pick<ProfileView, 'baseURL' | 'spaceId' | 'deviceId'>;
+
+/** Names this device's signal inbox and journals in the account folder. */
+export const historyPartition = ({ baseURL, spaceId, deviceId }: Device): string =>
+  sha256([baseURL, spaceId, deviceId].join('\0'));
 
 /** Tells hints and jobs of one account and login from those of the next. */
-export function changeScope(account: AccountKey | null | undefined, revision: number, epoch: number): string {
-  const name = account ? partition(account.baseURL, account.spaceId, account.accountId) : '';
-  return JSON.stringify([name, revision, epoch]);
-}
+export const changeScope = (account: AccountKey | null, revision: number, epoch: number): string =>
+  JSON.stringify([account ? partition(account) : '', revision, epoch]);

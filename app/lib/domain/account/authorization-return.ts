@@ -14,7 +14,7 @@ const starts = new RegExp(
   ].join('|')})$`,
 );
 
-export interface AuthorizationPresentation {
+interface AuthorizationPresentation {
   locale: DisplayLocale;
   /** The result page may offer the return link. */
   openApp: boolean;

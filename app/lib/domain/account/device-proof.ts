@@ -1,5 +1,4 @@
 import { createPrivateKey, createPublicKey, generateKeyPairSync, sign, verify, type JsonWebKey } from 'node:crypto';
-import { Failure } from '../../contracts/failure.js';
 
 export interface DeviceKeys {
   publicKey: JsonWebKey;
@@ -28,13 +27,4 @@ export function deviceClaims(proof: string | undefined, publicKey: string): Reco
   } catch {
     return null;
   }
-}
-
-const markerForm = /tavirn-origin:v[23]:[A-Za-z0-9_.-]+/g;
-
-/** The distinct origin markers in a document's text, in order of first appearance. */
-export function originMarkers(content: unknown): string[] {
-  if (typeof content !== 'string' || content.length > 1024 * 1024) throw new Failure('origin_marker_invalid');
-  // A marker may stand in a comment, whose end would otherwise read as part of it.
-  return [...new Set(content.replaceAll('-->', ' ').match(markerForm))];
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { apiPath, partition, serviceOrigin } from './service-address.js';
+import { apiPath, serviceOrigin } from './service-address.js';
 
 test.each([
   ['https://tavirn.example', false],
@@ -43,12 +43,4 @@ test('paths stay below the API', () => {
   ]) {
     expect(() => apiPath(path), String(path)).toThrow('invalid_api_path');
   }
-});
-
-test('an account folder keeps its name', () => {
-  const [service, space] = ['https://tavirn.example', 'space-1'];
-  // Folders on users' disks carry these names.
-  expect(partition(service, space)).toBe('8c97c25a1bddb4cf0df8faa8152f19e84b59ff05dd2ea76568d28b4f04712ba4');
-  expect(partition(service, space, 'user-1')).toBe('5c5e1960603719f4d4c5265a14b005444af9cb6ef87db08701995e852b1af163');
-  expect(partition(service, space, '')).toBe(partition(service, space));
 });

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { Failure } from '../../contracts/failure.js';
 
 const loopback = new Set(['127.0.0.1', 'localhost']);
@@ -12,12 +11,6 @@ export function serviceOrigin(address: unknown, development = false): string {
     throw new Failure('service_url_must_be_https_origin');
   }
   return url.origin;
-}
-
-/** Names the folder of an account below "spaces/". */
-export function partition(baseURL: string, spaceId: string, accountId?: string): string {
-  const parts = [baseURL, spaceId, ...(accountId ? ['account', accountId] : [])];
-  return createHash('sha256').update(parts.join('\0')).digest('hex');
 }
 
 const pathCharacters = /^\/api\/v1\/[A-Za-z0-9_/?=&.+%:-]+$/;

@@ -1,6 +1,6 @@
 import type { ProfileView } from '../../contracts/profile.js';
 
-export type ResetConnection = Omit<ProfileView, 'key' | 'mode'>;
+type ResetConnection = Omit<ProfileView, 'key' | 'mode'>;
 
 /** What a setup reset leaves of a profile: the account and the device, everything else as on the first day. */
 export function freshConnection({ baseURL, spaceId, accountId, deviceId }: ProfileView): ResetConnection {

@@ -2,7 +2,13 @@ import { createPrivateKey, generateKeyPairSync } from 'node:crypto';
 import { describe, expect, test } from 'vitest';
 import { aes128, open, seal } from './hpke.js';
 import { HPKE_SUITE, openHpkeSigned, parseHpkeOrigin, sealHpkeSigned } from './hpke-origin.js';
-import { extractOriginMarkers, formatOriginMarker, parseOriginMarker, verifyOriginMarker } from './origin-markers.js';
+import {
+  extractOriginMarkers,
+  formatOriginMarker,
+  originMarkers,
+  parseOriginMarker,
+  verifyOriginMarker,
+} from './origin-markers.js';
 
 const hex = (text: string) => Buffer.from(text, 'hex');
 const jwk = (x: string, d: string) => ({
@@ -94,4 +100,14 @@ test('a body proves one marker', () => {
   ] as const) {
     expect(() => verifyOriginMarker(carrier, older), failure).toThrow(failure);
   }
+});
+
+test('origin markers are found once each, also in comments', () => {
+  const text =
+    'tavirn-origin:v3:b-1 <!--tavirn-origin:v2:a.b-->x tavirn-origin:v2:a.b tavirn-origin:v4:c tavirn-origin:v2:';
+  expect(originMarkers(text)).toEqual(['tavirn-origin:v3:b-1', 'tavirn-origin:v2:a.b']);
+  expect(originMarkers('none')).toEqual([]);
+  expect(originMarkers(' '.repeat(1024 * 1024))).toEqual([]);
+  for (const bad of [undefined, ' '.repeat(1024 * 1024 + 1)])
+    expect(() => originMarkers(bad)).toThrow('origin_marker_invalid');
 });

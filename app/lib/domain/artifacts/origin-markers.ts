@@ -1,5 +1,4 @@
 import { Failure } from '../../contracts/failure.js';
-import { originMarkers } from '../account/device-proof.js';
 import { fromBase64url, parseHpkeOrigin } from './hpke-origin.js';
 
 /*
@@ -60,6 +59,15 @@ function carrierOf(provider: string): Carrier {
 export function formatOriginMarker(provider: string, marker: unknown): string {
   const { marker: sound } = parseOriginMarker(marker);
   return carrierOf(provider).write(sound);
+}
+
+const markerForm = /tavirn-origin:v[23]:[A-Za-z0-9_.-]+/g;
+
+/** The distinct origin markers in a document's text, in order of first appearance. */
+export function originMarkers(content: unknown): string[] {
+  if (typeof content !== 'string' || content.length > 1024 * 1024) throw new Failure('origin_marker_invalid');
+  // A marker may stand in a comment, whose end would otherwise read as part of it.
+  return [...new Set(content.replaceAll('-->', ' ').match(markerForm))];
 }
 
 export function extractOriginMarkers({ provider, container, content }: MarkedContent): string[] {

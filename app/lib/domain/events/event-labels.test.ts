@@ -2,12 +2,7 @@ import { expect, test } from 'vitest';
 import english from '../../../locales/en.json' with { type: 'json' };
 import { translate } from '../../../locales/translation.js';
 import type { ShownEvent } from '../../contracts/artifacts/event-views.js';
-import {
-  browserEventLabel,
-  conversationResultText,
-  eventDisplayTitle,
-  eventSourceLabel,
-} from './event-labels.js';
+import { browserEventLabel, conversationResultText, eventDisplayTitle, eventSourceLabel } from './event-labels.js';
 
 test.each<[event: ShownEvent, title: string, source: string]>([
   [{ roundId: 'r', captureKind: 'element', collaborationTitle: 'Pricing' }, '选区反馈', 'Pricing'],

@@ -12,14 +12,27 @@ const object = {
   url: 'https://github.com/a/b/pull/7',
 };
 const payload = {
-  ...{ object, binding_id: binding, binding_version: 1, source_event_id: 'comment-1', repo: 'a/b', pr_number: 12 },
-  ...{ target_session_id: 'session', target_agent_id: 'main', created_at: 1700000000, secret: 'never stored' },
+  object,
+  binding_id: binding,
+  binding_version: 1,
+  source_event_id: 'comment-1',
+  repo: 'a/b',
+  pr_number: 12,
+  target_session_id: 'session',
+  target_agent_id: 'main',
+  created_at: 1700000000,
+  secret: 'never stored',
   message: JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', body: 'Why?', comment_id: 7 }),
 };
 const received = { version: 1, id: 'task-1', payload, received_at: 1700000001 };
 const resolved = {
-  ...{ version: 1, task_id: 'task-1', binding_id: binding, object_id: object.externalId },
-  ...{ session_id: 'other', agent_id: 'other', work_context: { runtime: 'codex', token: 'never stored' } },
+  version: 1,
+  task_id: 'task-1',
+  binding_id: binding,
+  object_id: object.externalId,
+  session_id: 'other',
+  agent_id: 'other',
+  work_context: { runtime: 'codex', token: 'never stored' },
 };
 
 test('a received task becomes an event that the stores take', () => {
@@ -29,13 +42,22 @@ test('a received task becomes an event that the stores take', () => {
   expect(event).toMatchObject({
     // Stored events are found again by this id.
     id: 'event:v1:2132f8ef5cc998b97e279d223b7d16ca8a096b0a9a4713fca69e1c0d62849227',
-    ...{ provider: 'github', title: 'PR 新评论', text: 'Why?', pr_number: '12', batch_id: 'batch' },
-    ...{ created_at: 1700000000000, received_at: 1700000001000, observed_at: 1700000002000 },
+    provider: 'github',
+    title: 'PR 新评论',
+    text: 'Why?',
+    pr_number: '12',
+    batch_id: 'batch',
+    created_at: 1700000000000,
+    received_at: 1700000001000,
+    observed_at: 1700000002000,
     event_items: [{ comment_id: '7', text: 'Why?' }],
     source_url: object.url,
     targets: [
       {
-        ...{ id: 'task-1', target_kind: 'agent', target_type: 'openclaw', status: 'pending' },
+        id: 'task-1',
+        target_kind: 'agent',
+        target_type: 'openclaw',
+        status: 'pending',
         target: { session_id: 'other', agent_id: 'other' },
         relationship: { binding_id: binding, work_context: { runtime: 'codex' } },
       },

@@ -35,7 +35,7 @@ export function normalizeDomainEvent(saved: unknown, observedAt: number): EventB
   }
 }
 
-export function isReceivedTask(value: unknown): value is ReceivedTask {
+function isReceivedTask(value: unknown): value is ReceivedTask {
   const task = (value ?? {}) as Partial<ReceivedTask>;
   return task.version === 1 && str(task.id) !== '' && typeof task.payload === 'object' && task.payload !== null;
 }

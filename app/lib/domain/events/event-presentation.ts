@@ -3,7 +3,7 @@
  * The window uses this module too, so it imports nothing.
  */
 
-export interface EventCopy {
+interface EventCopy {
   /** The title, or the text, is the system's own copy, which may be translated. */
   generated_title: boolean;
   generated_text?: boolean;
@@ -71,7 +71,9 @@ function copyOf(event: Fields): EventCopy | undefined {
       return present({
         generated_title: true,
         title: reference.action === 'edited' ? 'Google Drive · 编辑批注' : 'Google Drive · 新增批注',
-        ...{ kind, action: given(reference.action), comment_id: given(reference.comment_id) },
+        kind,
+        action: given(reference.action),
+        comment_id: given(reference.comment_id),
         source_url: externalURL(reference.url),
       });
     case 'gitee_comment_reference':
@@ -153,22 +155,28 @@ function notionComment(reference: Fields): EventCopy {
   };
   const source = property_id ? '数据库条目的属性讨论' : database_id ? '数据库条目的讨论' : '页面的讨论';
   return present({
-    ...{ generated_title: true, generated_text: true },
+    generated_title: true,
+    generated_text: true,
     title: `Notion · ${place()}评论交办`,
     text: `来源为 Notion ${source}。`,
     source_url: externalURL(reference.url),
-    ...{ page_id: given(page_id), comment_id: given(reference.comment_id), discussion_id: given(discussion_id) },
+    page_id: given(page_id),
+    comment_id: given(reference.comment_id),
+    discussion_id: given(discussion_id),
   });
 }
 
 function documentComment(platform: string, reference: Fields): EventCopy {
   const { action, comment_id, reply_id } = reference;
   return present({
-    ...{ generated_title: true, generated_text: true },
+    generated_title: true,
+    generated_text: true,
     title: `${platform} · ${action === 'add_reply' ? '讨论回复交办' : '评论交办'}`,
     text: `来源为${platform}成果中的讨论。`,
     source_url: externalURL(reference.url),
-    ...{ action: given(action), comment_id: given(comment_id), reply_id: given(reply_id) },
+    action: given(action),
+    comment_id: given(comment_id),
+    reply_id: given(reply_id),
   });
 }
 
@@ -261,7 +269,7 @@ function externalURL(value: unknown, instance?: unknown): string {
   return protocol === 'http:' && own && /\/-\/merge_requests\/[1-9][0-9]*\/?$/.test(pathname) ? href : '';
 }
 
-export interface RecordedEvent {
+interface RecordedEvent {
   provider?: string;
   object?: { provider: string };
   targets: readonly { target_type: string; status: string; skip_reason?: string }[];

@@ -79,7 +79,9 @@ export function publicSignalEvent(signal: SignalRecord): SavedSignal {
     ...(provider === 'gitlab' && { instance: signal.instance }),
     ...(provider === 'share' && { intake, share_device: signal.share_device }),
     ...(provider === 'browser' && {
-      ...{ intake, source_event_id: signal.source_event_id, attachment_id: signal.attachment_id },
+      intake,
+      source_event_id: signal.source_event_id,
+      attachment_id: signal.attachment_id,
       captureKind: signal.capture?.kind,
     }),
   };

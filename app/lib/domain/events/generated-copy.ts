@@ -17,7 +17,7 @@ interface Row<Item extends Copy> {
   event_items?: readonly Item[];
 }
 
-export type Presented<Event extends Row<Copy>> = Omit<Event, 'event_items'> &
+type Presented<Event extends Row<Copy>> = Omit<Event, 'event_items'> &
   Required<GeneratedCopy> & { event_items?: (NonNullable<Event['event_items']>[number] & Required<GeneratedCopy>)[] };
 
 /**

@@ -7,7 +7,7 @@ import {
   isLive,
   workspaceAutoSubscribeReady,
   workspaceSourceConnected,
-} from '../product.js';
+} from '../sources/connections.js';
 
 /** The platforms from which feedback may come, always in this order. Rules and plugin updates depend on them. */
 export function pluginUpdatePlatforms(state: ConnectionsState = {}): string[] {

@@ -68,7 +68,10 @@ test('knows the platforms that feedback may come from', () => {
       ['clickup'],
     ],
     [
-      { feishu_source: { status: 'ready', enabled: false }, gitlab_local: { instances: [{ instance: 'git.example', enabled: true }] } },
+      {
+        feishu_source: { status: 'ready', enabled: false },
+        gitlab_local: { instances: [{ instance: 'git.example', enabled: true }] },
+      },
       ['gitlab'],
     ],
   ];

@@ -1,6 +1,7 @@
 import english from '../../../locales/en.json' with { type: 'json' };
 import { Failure } from '../../contracts/failure.js';
 import type { Rules } from '../../contracts/openclaw/rules.js';
+import { isRecord } from '../json.js';
 import { bindingRule, defaultFeishuCommentRule, defaultRules } from './default-rules.js';
 
 export { bindingRule, defaultFeishuCommentRule, defaultRules };
@@ -19,7 +20,7 @@ const superseded: Record<string, readonly string[]> = {};
 
 /** The complete set: platforms without a text get their default. */
 export function validateRules(value: unknown): Rules {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) throw new Failure('invalid_agent_rules');
+  if (!isRecord(value)) throw new Failure('invalid_agent_rules');
   const given = Object.entries(value as Rules);
   if (!given.every(([section, text]) => isSection(section) && typeof text === 'string')) {
     throw new Failure('invalid_agent_rules');

@@ -1,4 +1,5 @@
 import { Failure } from '../../contracts/failure.js';
+import { isRecord } from '../json.js';
 import type { OpenClawFeatures } from './integration.js';
 
 export const pluginId = 'tavirn-origin';
@@ -54,5 +55,4 @@ export function assertOpenClawPolicy(
   if (refused || lacking) throw new Failure('openclaw_hook_permission_denied');
 }
 
-export const isSection = (value: unknown): value is PluginsSection =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
+export const isSection = (value: unknown): value is PluginsSection => isRecord(value);

@@ -1,5 +1,5 @@
 import type { PluginUpdate, RegistryCandidate } from '../../contracts/openclaw/plugin-update.js';
-import { supportsVersion } from '../version.js';
+import { isNewer, isVersion, supportsVersion } from '../version.js';
 
 export const pluginPackageName = '@tavirn/openclaw-origin';
 
@@ -17,9 +17,6 @@ const files = ['index.mjs', 'diagnostics.mjs', 'sender.mjs', 'openclaw.plugin.js
 /** The files that a release consists of, by the format of its plan. */
 export const pluginArtifacts = { 1: [...files, 'rules.mjs', 'platforms/origin-markers.mjs'], 2: files };
 
-export const isVersion = (value: unknown): value is string =>
-  typeof value === 'string' && value !== '' && supportsVersion(value, value);
-
 export const isOptionalVersion = (value: unknown): value is string | undefined =>
   value === undefined || isVersion(value);
 
@@ -33,8 +30,7 @@ export function preferNpmPlugin(
 ): candidate is RegistryCandidate {
   if (!candidate || bundled.needsRepair) return false;
   const { installedVersion, version } = bundled;
-  const newer = supportsVersion(candidate.version, installedVersion) && candidate.version !== installedVersion;
-  return newer && (!bundled.available || supportsVersion(candidate.version, version));
+  return isNewer(candidate.version, installedVersion) && (!bundled.available || supportsVersion(candidate.version, version));
 }
 
 /** What an update brings, as far as it is written in English. */

@@ -1,7 +1,7 @@
 import { Failure } from '../../contracts/failure.js';
 import { notificationPlatforms, type SignalRecord } from '../../contracts/reception/signals.js';
 import { verifyArtifactIdentity } from '../artifacts/artifact-identity.js';
-import { workspaceFeedbackProviders } from '../product.js';
+import { workspaceFeedbackProviders } from '../sources/connections.js';
 
 /** What may enter the signal inbox. One bad item refuses its whole page, which the service then offers again. */
 

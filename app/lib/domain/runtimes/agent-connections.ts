@@ -1,8 +1,6 @@
 import { Failure } from '../../contracts/failure.js';
-import type { Frozen, RuntimeConnection, RuntimeManifest } from '../../contracts/profile.js';
+import type { Frozen, Manifest, RuntimeConnection } from '../../contracts/profile.js';
 import type { ConnectionKind, ConnectionRow } from '../../contracts/runtimes/connections.js';
-
-type Manifest = Frozen<RuntimeManifest>;
 
 const kinds = new Map<string, readonly ConnectionKind[]>([
   ['codex', ['cli', 'desktop']],
@@ -26,6 +24,10 @@ function connectionOf(manifest: Manifest, kind: string): Frozen<RuntimeConnectio
   if (!connectionKinds(manifest.runtime).some((known) => known === kind)) return undefined;
   return manifest.connections ? manifest.connections[kind] : receivedBefore(manifest);
 }
+
+/** A connection may have one of its own. */
+export const executableOf = ({ binary = '', connections }: Manifest, kind: string): string =>
+  connections?.[kind]?.binary ?? binary;
 
 /** Whether conversations of this kind may use Tavirn. To receive as well, the connection must be verified. */
 export function connectionAllows(manifest: Manifest, kind: string, requireVerified = true): boolean {

@@ -1,5 +1,6 @@
 import { Failure } from '../../contracts/failure.js';
 import { scriptModeVariable } from '../../contracts/runtimes/runtime-driver.js';
+import { isRecord } from '../json.js';
 
 /** A settings file of somebody else. Every member may be anything. */
 export type NativeSettings = Record<string, unknown>;
@@ -11,7 +12,7 @@ export interface ToolServerEntry {
   env: Record<string, string>;
 }
 
-export const hookEvents = [
+const hookEvents = [
   'SessionStart',
   'UserPromptSubmit',
   'Stop',
@@ -24,10 +25,6 @@ const ownTools = '^mcp__tavirn__tavirn_(origin|reply)$';
 
 export const invalidSettings = () => new Failure('runtime_native_configuration_invalid');
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 /** The object under a name, an empty one if there is none. */
 export function sectionOf(settings: NativeSettings, name: string): Record<string, unknown> {
   const section = Object.hasOwn(settings, name) ? settings[name] : {};
@@ -35,9 +32,11 @@ export function sectionOf(settings: NativeSettings, name: string): Record<string
   return section;
 }
 
-/** What `/bin/sh` runs: each word stands as it is. */
+/** As `/bin/sh` takes it, whatever it holds. */
+export const quoted = (word: string): string => `'${word.replaceAll("'", `'\\''`)}'`;
+
 export const commandLine = (words: readonly string[]): string =>
-  `env ${scriptModeVariable}=1 ${words.map((word) => `'${word.replaceAll("'", `'\\''`)}'`).join(' ')}`;
+  `env ${scriptModeVariable}=1 ${words.map(quoted).join(' ')}`;
 
 type Owns = (value: Record<string, unknown>) => boolean;
 

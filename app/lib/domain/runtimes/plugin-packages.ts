@@ -1,4 +1,4 @@
-import { supportsVersion } from '../version.js';
+import { isVersion, supportsVersion } from '../version.js';
 
 /** One of our plugins inside native runtimes. */
 export interface PluginPackage {
@@ -25,11 +25,6 @@ const packages = new Map([
 
 /** Undefined for runtimes whose plugin comes and goes with the application. */
 export const packageOf = (runtime: string): PluginPackage | undefined => packages.get(runtime);
-
-export const isVersion = (value: unknown): value is string =>
-  typeof value === 'string' && value !== '' && value.length <= 80 && supportsVersion(value, value);
-
-export const isNewer = (version: string, than: string): boolean => version !== than && supportsVersion(version, than);
 
 export function isPackage(value: unknown, { id, name }: PluginPackage): value is PackageMetadata {
   const metadata = value as Partial<PackageMetadata> | null | undefined;

@@ -10,7 +10,7 @@ import { assertSecureStorage, openJSON, sealJSON, type SecureEnvelope, type Secu
 import { migrateAccountStorage } from './account-storage.js';
 import { createLocalCredentials } from './local-credentials.js';
 
-export interface AccountFilesDeps {
+interface Dependencies {
   root: () => string;
   secureStorage: SecureStorage;
   /** Returns the account's files and signals to a first setup. */
@@ -33,7 +33,7 @@ export function createAccountFiles({
   platform = process.platform,
   timers = systemTimers,
   readTimeout = 15_000,
-}: AccountFilesDeps) {
+}: Dependencies) {
   let reading: AbortController | undefined;
   const file = () => join(root(), 'service.json');
   const available = () => assertSecureStorage(secureStorage, platform);

@@ -36,7 +36,7 @@ export interface CallbackResult {
 }
 
 /** Decides about each request; a failure counts as an invalid request. */
-export type CallbackHandler = (request: CallbackRequest) => Promise<CallbackResult> | CallbackResult;
+type CallbackHandler = (request: CallbackRequest) => Promise<CallbackResult> | CallbackResult;
 
 interface Dependencies {
   /** Shows the window after a success. */

@@ -41,7 +41,7 @@ const logo = Buffer.from(
 export const authorizationLocale = (locale: unknown): DisplayLocale =>
   typeof locale === 'string' && /^zh(-|$)/i.test(locale) ? 'zh-CN' : 'en';
 
-export interface ResultPageOptions {
+interface ResultPageOptions {
   status?: ResultStatus;
   locale?: string;
   /** Offers the link back to the application. */

@@ -6,10 +6,11 @@ import type { Profile, ProfileView } from '../../contracts/profile.js';
 import { sameAccount, type AccountKey } from '../../domain/account/account-identity.js';
 import { accountFolder } from '../../domain/account/account-scope.js';
 import { pick } from '../../domain/facts.js';
+import { isRecord, parseJSON } from '../../domain/json.js';
 import { atomicJSON, readIfPresent, setAside, unlessMissing } from '../files.js';
 import { openJSON, sealJSON, type SecureStorage } from '../secure-storage.js';
 
-export interface LocalCredentialsDeps {
+interface Dependencies {
   root: () => string;
   secureStorage: SecureStorage;
   /** Fails while nothing can be sealed or opened. */
@@ -39,7 +40,7 @@ const settings = [
 const platforms = ['feishu', 'lark', 'gitlab'] as const satisfies (keyof Profile)[];
 
 /** What an account's folder keeps for its next sign-in: plain settings, and sealed platform credentials beside them. */
-export function createLocalCredentials({ root, secureStorage, available, log }: LocalCredentialsDeps) {
+export function createLocalCredentials({ root, secureStorage, available, log }: Dependencies) {
   const settingsFile = (account: AccountKey) => join(accountFolder(root(), account), 'local-connection.json');
   const credentialsFile = (account: AccountKey) => join(accountFolder(root(), account), 'saved-connection.json');
 
@@ -72,8 +73,8 @@ export function createLocalCredentials({ root, secureStorage, available, log }: 
   async function readKept(file: string): Promise<Record<string, any> | 'damaged' | null> {
     const text = await readIfPresent(file);
     if (text === null) return null;
-    const record = parsedRecord(text);
-    if (!record) {
+    const record: unknown = parseJSON(text);
+    if (!isRecord(record)) {
       await leave(file);
       return 'damaged';
     }
@@ -112,8 +113,8 @@ export function createLocalCredentials({ root, secureStorage, available, log }: 
 
   async function holds(file: string, owner: ProfileView): Promise<boolean> {
     try {
-      const envelope = parsedRecord(await readFile(file, 'utf8'));
-      if (!envelope || ![1, 2].includes(envelope.version) || typeof envelope.encrypted !== 'string') return false;
+      const envelope = parseJSON(await readFile(file, 'utf8'));
+      if (![1, 2].includes(envelope?.version) || typeof envelope.encrypted !== 'string') return false;
       await available();
       return sameAccount((await openJSON(secureStorage, { encrypted: envelope.encrypted })).value, owner);
     } catch {
@@ -122,13 +123,4 @@ export function createLocalCredentials({ root, secureStorage, available, log }: 
   }
 
   return { remember, restore, clear };
-}
-
-function parsedRecord(text: string): Record<string, any> | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === 'object' && value !== null ? value : null;
-  } catch {
-    return null;
-  }
 }

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { Failure, codeOf, systemCode } from '../../contracts/failure.js';
 import type { Preferences } from '../../contracts/preferences.js';
+import { isRecord } from '../../domain/json.js';
 import { preferencesExist } from '../application-files.js';
 import { atomicJSON } from '../files.js';
 
@@ -17,9 +18,6 @@ const allowed: { [Name in keyof Preferences]: readonly Preferences[Name][] } = {
   sidebarCollapsed: [true, false],
   launchAtLogin: [true, false],
 };
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  value !== null && typeof value === 'object' && !Array.isArray(value);
 
 /** Some of the preferences, each with a value it may have. */
 export function validatePreferences(value: unknown): Partial<Preferences> {

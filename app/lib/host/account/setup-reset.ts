@@ -4,10 +4,11 @@ import { join } from 'node:path';
 import type { ProfileView } from '../../contracts/profile.js';
 import { accountFolder, accountStatePath } from '../../domain/account/account-scope.js';
 import { freshConnection } from '../../domain/account/setup-reset-view.js';
+import { parseJSON } from '../../domain/json.js';
 import { atomicJSON, readIfPresent, unlessMissing } from '../files.js';
 import { sourceStateFile } from '../sources/source-state.js';
 
-export interface SetupResetDeps {
+interface Dependencies {
   root: () => string;
   openClawDirectory: () => string;
   /** Hides every entry of the Bridge's received history from the user's view. */
@@ -16,7 +17,7 @@ export interface SetupResetDeps {
   clearStoredHistory: (statePath: string, deviceId: string) => Promise<void> | void;
 }
 
-export function createSetupReset({ root, openClawDirectory, clearHistoryView, clearStoredHistory }: SetupResetDeps) {
+export function createSetupReset({ root, openClawDirectory, clearHistoryView, clearStoredHistory }: Dependencies) {
   async function clearLocalHistoryFiles(profile: ProfileView): Promise<void> {
     const statePath = accountStatePath(root(), profile);
     await clearHistoryView(statePath);
@@ -62,17 +63,9 @@ export function createSetupReset({ root, openClawDirectory, clearHistoryView, cl
     const file = join(openClawDirectory(), 'connection.json');
     const text = await readIfPresent(file);
     if (text === null) return;
-    if (installationId && installationOf(text) === installationId) await rm(file);
+    // A half-written one is nobody's.
+    if (installationId && parseJSON(text)?.installationId === installationId) await rm(file);
   }
 
   return { clearLocalHistoryFiles, resetLocalFiles };
-}
-
-/** Undefined for a half-written file, which is nobody's. */
-function installationOf(connection: string): unknown {
-  try {
-    return (JSON.parse(connection) as { installationId?: unknown } | null)?.installationId;
-  } catch {
-    return undefined;
-  }
 }

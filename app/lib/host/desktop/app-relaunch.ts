@@ -18,7 +18,7 @@ exec "$@"
 const focusArgument = '--credential-reopen';
 const debuggerSwitch = /^--(inspect(-brk|-wait|-port)?|remote-debugging-(pipe|port))(=|$)/;
 
-export interface RelaunchOptions {
+interface RelaunchOptions {
   platform?: NodeJS.Platform;
   /** Those after the executable. */
   args?: readonly string[];

@@ -4,7 +4,7 @@ import { isAbsolute, join } from 'node:path';
 import type { ShellApp } from '../../../shell/shell.js';
 import { Failure } from '../../contracts/failure.js';
 
-export interface LoginItemPlace {
+interface LoginItemPlace {
   /** The application's reverse-domain identifier. */
   identifier: string;
   platform: NodeJS.Platform;

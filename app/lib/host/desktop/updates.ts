@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Shell, ShellUpdater } from '../../../shell/shell.js';
 
-export interface UpdaterHost {
+interface UpdaterHost {
   shell: { app: Pick<Shell['app'], 'packaged' | 'resourcesFolder' | 'executable'>; updater: Shell['updater'] };
   /** `tavirnDistribution` of the package metadata. */
   distribution: string | undefined;

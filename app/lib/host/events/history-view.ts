@@ -5,7 +5,7 @@ import { Failure } from '../../contracts/failure.js';
 import { atomicJSON, readIfPresent, unlessMissing } from '../files.js';
 
 /** The received tasks that the user cleared. Their files stay: the Bridge still needs them for its deliveries. */
-export interface HistoryView {
+interface HistoryView {
   version: 1;
   /** History files, either directly in the history folder or with the folder of their partition. */
   hidden: string[];
@@ -17,10 +17,15 @@ const hiddenName = /^(?:[a-f0-9]{64}\/)?[a-f0-9]{64}\.json$/;
 
 export const historyViewFile = (journal: string) => `${journal}.history-view.json`;
 
+/** It may name thousands of files, and every capture asks for it. */
+let known: { stamp: string; view: HistoryView } | undefined;
+
 export async function readHistoryView(journal: string): Promise<HistoryView | null> {
   const file = historyViewFile(journal);
   const info = await unlessMissing(lstat(file));
   if (info && !info.isFile()) throw new Failure('invalid_history_view');
+  const stamp = info && [file, info.ino, info.size, info.mtimeMs, info.ctimeMs].join();
+  if (known && known.stamp === stamp) return known.view;
   const text = info && (await readIfPresent(file));
   if (text === null) return null;
   let view: Partial<HistoryView> | null;
@@ -32,7 +37,8 @@ export async function readHistoryView(journal: string): Promise<HistoryView | nu
   const { version, hidden } = view ?? {};
   const valid = Array.isArray(hidden) && hidden.every((name) => typeof name === 'string' && hiddenName.test(name));
   if (version !== 1 || !valid) throw new Failure('invalid_history_view');
-  return { version, hidden };
+  known = { stamp: stamp!, view: { version, hidden } };
+  return known.view;
 }
 
 /** Hides every received task that there is now. */

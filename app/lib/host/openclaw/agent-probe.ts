@@ -15,7 +15,7 @@ interface Dependencies {
   run?: RunCommand;
 }
 
-export interface FoundOpenClaw {
+interface FoundOpenClaw {
   path: string;
   /** All that it prints of its version. */
   version: string;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { startOpenClaw } from '../../../../test/support/openclaw.js';
 import type { Release } from '../../../../service/agents/openclaw/index.js';
+import { startOpenClaw } from '../../../../test/support/agents/agents.js';
 import { CommandError, runCommand } from '../commands.js';
 import { pluginConfigurationDiagnostic, readOpenClawPlugins, replacePluginLoadPaths } from './configuration.js';
 
@@ -39,7 +39,9 @@ test.each<Release>(['2026.3.7', '2026.4.24'])('rewrites the load paths of OpenCl
   await expect(readOpenClawPlugins(host)).rejects.toThrow('openclaw_plugin_configuration_missing');
 
   await runCommand(openclaw.launcher, ['config', 'set', 'plugins.load.paths', '["/a","/b"]'], {
-    ...{ env: process.env, timeout: 10_000, maxOutput: 10_000 },
+    env: process.env,
+    timeout: 10_000,
+    maxOutput: 10_000,
   });
   const replace = (previous: string[], next: string[], assertCurrent = () => {}) =>
     replacePluginLoadPaths({ ...host, previous, next, assertCurrent });

@@ -1,4 +1,5 @@
 import { Failure } from '../../contracts/failure.js';
+import { parseJSON } from '../../domain/json.js';
 import { hasCliOption, withoutControls } from '../../domain/openclaw/command-output.js';
 import { isSection, type PluginsSection } from '../../domain/openclaw/plugin-policy.js';
 import { CommandError, type CommandOutput } from '../commands.js';
@@ -19,7 +20,7 @@ export const pluginConfigurationErrors: readonly string[] = [
 ];
 
 /** What may be logged of a failed read: the form of the output, never its content. */
-export interface ConfigurationDiagnostic {
+interface ConfigurationDiagnostic {
   configuration_output: 'empty' | 'non_json' | 'failure_json' | 'json';
   cli_exit_code?: number;
 }
@@ -57,7 +58,7 @@ function reasonOf(error: unknown, { stdout, stderr }: CommandOutput): string {
     if (error.code === 'ENOENT') return 'openclaw_cli_unavailable';
     if (error.code === 'EACCES' || error.code === 'EPERM') return 'openclaw_cli_permission_denied';
   }
-  const answer = parsed(stdout) as { ok?: unknown; error?: { message?: unknown } } | null | undefined;
+  const answer = parsed(stdout);
   const message = answer?.ok === false ? answer.error?.message : undefined;
   if (typeof message === 'string' && unsetSection.test(message)) return missing;
   const text = (typeof message === 'string' ? message : withoutControls(stderr)).trim();
@@ -65,7 +66,7 @@ function reasonOf(error: unknown, { stdout, stderr }: CommandOutput): string {
 }
 
 function diagnosticOf(error: unknown, stdout: string): ConfigurationDiagnostic {
-  const answer = parsed(stdout) as { ok?: unknown } | null | undefined;
+  const answer = parsed(stdout);
   const form = answer === undefined ? 'non_json' : answer?.ok === false ? 'failure_json' : 'json';
   return {
     configuration_output: withoutControls(stdout).trim() ? form : 'empty',
@@ -73,14 +74,7 @@ function diagnosticOf(error: unknown, stdout: string): ConfigurationDiagnostic {
   };
 }
 
-/** Undefined when it is no JSON. */
-function parsed(output: string): unknown {
-  try {
-    return JSON.parse(withoutControls(output));
-  } catch {
-    return undefined;
-  }
-}
+const parsed = (output: string): any => parseJSON(withoutControls(output));
 
 interface ReadOptions extends OpenClawCommandLine {
   timeout?: number;
@@ -103,7 +97,7 @@ export async function readOpenClawPlugins({
     output = error instanceof CommandError ? error : { stdout: '', stderr: '' };
   }
   const section = parsed(output.stdout);
-  if (failure || (section as { ok?: unknown } | null | undefined)?.ok === false) {
+  if (failure || section?.ok === false) {
     const reason = reasonOf(failure, output);
     if (allowUnset && reason === missing) return {};
     throw new ConfigurationFailure(reason, diagnosticOf(failure, output.stdout), failure);

@@ -67,7 +67,6 @@ export function createInstallerSteps(openClaw: OpenClawCommandLine, report: Repo
   };
 }
 
-export type InstallerStep = ReturnType<typeof createInstallerSteps>;
 
 /** Tells the user after half a minute that a slow command is still at work. */
 export async function hinted<Result>(work: Promise<Result>, hint: () => void): Promise<Result> {

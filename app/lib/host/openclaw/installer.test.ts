@@ -2,7 +2,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, r
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Release } from '../../../../service/agents/openclaw/index.js';
-import { startOpenClaw } from '../../../../test/support/openclaw.js';
+import { startOpenClaw } from '../../../../test/support/agents/agents.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { IntegrationRecord } from '../../contracts/profile.js';
 import { CommandError, runCommand, type RunCommand } from '../commands.js';
@@ -76,9 +76,15 @@ test.each<[Release, Partial<IntegrationRecord>]>([
   expect(await host.linked(await host.plugins())).toBe(true);
   expect(commands.some((command) => command.includes('allowConversationAccess'))).toBe(release === '2026.4.24');
   expect(stages.filter((stage, index) => stage !== stages[index - 1])).toEqual([
-    ...['version', 'permissions_check', 'cli_check', 'copying', 'plugin_install'],
+    'version',
+    'permissions_check',
+    'cli_check',
+    'copying',
+    'plugin_install',
     ...(release === '2026.4.24' ? ['permissions_save'] : []),
-    ...['plugin_enable', 'plugin_reload_check', ...(release === '2026.3.7' ? [] : ['plugin_reload'])],
+    'plugin_enable',
+    'plugin_reload_check',
+    ...(release === '2026.3.7' ? [] : ['plugin_reload']),
   ]);
 
   if (record.reloadRequired) return;
@@ -111,7 +117,10 @@ test('completes an installation that OpenClaw kept although it failed', async ()
   await openclaw.fail({ command: 'plugins install', error: 'Plugin "tavirn-origin" installation is saved.', exit: 1 });
   const record = await install();
   expect(record).toMatchObject({
-    ...{ enabled: false, installPersisted: true, reloadRequired: true, cliExitCode: 1 },
+    enabled: false,
+    installPersisted: true,
+    reloadRequired: true,
+    cliExitCode: 1,
     reloadIssue: 'openclaw_plugin_install_failed',
   });
   const completed = await install(record);

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { startOpenClaw } from '../../../../test/support/openclaw.js';
+import { startOpenClaw } from '../../../../test/support/agents/agents.js';
 import { CommandError, runCommand, type RunCommand } from '../commands.js';
-import { createLocalGatewayConnections } from './local-gateway.js';
 import { listensLocally } from './listening-process.js';
+import { createLocalGatewayConnections } from './local-gateway.js';
 
 test('lists the conversations of a real gateway, and sends a test message into one', async () => {
   const openclaw = await startOpenClaw();
@@ -26,7 +26,9 @@ test('lists the conversations of a real gateway, and sends a test message into o
   };
   const system = { run: missing, env: process.env };
   const { stdout } = await runCommand(openclaw.launcher, ['gateway', 'status', '--json'], {
-    ...{ env: process.env, timeout: 10_000, maxOutput: 10_000 },
+    env: process.env,
+    timeout: 10_000,
+    maxOutput: 10_000,
   });
   const { gateway: { port }, service: { runtime: { pid } } } = JSON.parse(stdout); // prettier-ignore
   expect(await listensLocally(system, pid, port)).toBe(true);

@@ -1,4 +1,5 @@
 import { Failure } from '../../contracts/failure.js';
+import { isLoopback } from '../../domain/loopback.js';
 import { runCommand, type RunCommand } from '../commands.js';
 import { runOpenClaw, type OpenClawCommandLine } from './command-line.js';
 import { incompleteList, readGatewaySessions, type GatewaySession } from './gateway-sessions.js';
@@ -12,12 +13,12 @@ interface GatewayStatus {
   port?: { port?: unknown; listeners?: unknown };
 }
 
-export interface GatewayConversation {
+interface GatewayConversation {
   id: string;
   label: string;
 }
 
-export type GatewayTestResult = { status: 'ok' } | { status: 'unknown'; error: 'execution_outcome_unknown' };
+type GatewayTestResult = { status: 'ok' } | { status: 'unknown'; error: 'execution_outcome_unknown' };
 
 async function readJSON(openClaw: OpenClawCommandLine, args: string[], timeout = 12_000): Promise<any> {
   return JSON.parse((await runOpenClaw(openClaw, args, { timeout, maxOutput: 4 * 1024 * 1024 })).stdout);
@@ -38,8 +39,7 @@ function isHere(address: unknown, port: number): boolean {
   if (typeof address !== 'string' || !URL.canParse(address)) return false;
   const url = new URL(address);
   const usualPort = { 'ws:': 80, 'wss:': 443 }[url.protocol];
-  const local = ['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname);
-  return usualPort !== undefined && local && Number(url.port || usualPort) === port;
+  return usualPort !== undefined && isLoopback(url.hostname) && Number(url.port || usualPort) === port;
 }
 
 /** A gateway that can't be asked is none that we can use. */

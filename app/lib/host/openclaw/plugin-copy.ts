@@ -7,7 +7,7 @@ import { readRegularJSON, type PluginConnection } from './plugin-plan.js';
 const connectionFile = (folder: string) => join(folder, 'connection.json');
 const backupOf = (folder: string) => `${folder}.previous`;
 
-export type InstalledConnection = Partial<PluginConnection> & { version?: unknown };
+type InstalledConnection = Partial<PluginConnection> & { version?: unknown };
 
 /** Null when there is none that the plugin could read. */
 export async function readInstalledConnection(folder: string): Promise<InstalledConnection | null> {

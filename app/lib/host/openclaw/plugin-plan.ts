@@ -1,19 +1,18 @@
-import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
 import { lstat, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import type { PluginPlan, PluginUpdate } from '../../contracts/openclaw/plugin-update.js';
+import { sha256 } from '../../domain/facts.js';
 import { minimumOpenClawVersion } from '../../domain/openclaw/integration.js';
 import { pluginId } from '../../domain/openclaw/plugin-policy.js';
 import {
   isChangeList,
   isOptionalVersion,
-  isVersion,
   pluginArtifacts,
   pluginUpdateSteps,
 } from '../../domain/openclaw/plugin-releases.js';
-import { supportsVersion } from '../../domain/version.js';
+import { isVersion, supportsVersion } from '../../domain/version.js';
 import { unlessMissing } from '../files.js';
 
 const maxFile = 1024 * 1024;
@@ -42,11 +41,6 @@ export async function readRegularFile(file: string, limit = maxFile): Promise<Bu
 export const readRegularJSON = async (file: string, limit?: number): Promise<any> =>
   JSON.parse((await readRegularFile(file, limit)).toString('utf8'));
 
-const digestOf = async (file: string) =>
-  createHash('sha256')
-    .update(await readRegularFile(file))
-    .digest('hex');
-
 const sameList = (a: readonly string[], b: readonly string[]) => JSON.stringify(a) === JSON.stringify(b);
 
 function isPlan(plan: PluginPlan): boolean {
@@ -57,7 +51,6 @@ function isPlan(plan: PluginPlan): boolean {
     /^[\w.-]{1,100}$/.test(id) &&
     plan.pluginId === pluginId &&
     isVersion(version) &&
-    version.length <= 80 &&
     (formatVersion === 1 ? minimum === minimumOpenClawVersion : isOptionalVersion(minimum)) &&
     (affectedScopes === undefined ||
       (affectedScopes.length > 0 && affectedScopes.every((scope) => scopes.includes(scope)))) &&
@@ -82,7 +75,7 @@ export async function readPluginPlan(source: string): Promise<PluginPlan> {
 
 async function differingFiles(folder: string, { artifacts }: PluginPlan): Promise<string[]> {
   const compared = Object.entries(artifacts).map(async ([name, expected]) => {
-    const digest = await digestOf(join(folder, name)).catch(() => undefined);
+    const digest = await readRegularFile(join(folder, name)).then(sha256, () => undefined);
     return digest === expected ? [] : [name];
   });
   return (await Promise.all(compared)).flat();
@@ -97,7 +90,7 @@ interface Inspection {
   activePlatforms: readonly string[];
 }
 
-export type LocalPluginUpdate = Omit<PluginUpdate, 'checkedAt'>;
+type LocalPluginUpdate = Omit<PluginUpdate, 'checkedAt'>;
 
 /** What the release would mean for the installed copy. Reads files, and asks OpenClaw nothing. */
 export async function inspectPluginUpdate({

@@ -20,7 +20,7 @@ interface Options extends OpenClawCommandLine {
   expectedEntry?: string;
 }
 
-export type ReloadResult =
+type ReloadResult =
   | { reloadRequired: true; reloadIssue: string }
   | { reloadRequired: false; reloadIssue: null; runtimeGeneration: number; reloadWarning: string | null };
 

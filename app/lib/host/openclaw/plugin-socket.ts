@@ -1,6 +1,7 @@
 import { chmod, lstat, mkdir, rm } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
-import { Failure, systemCode } from '../../contracts/failure.js';
+import { Failure } from '../../contracts/failure.js';
+import { unlessMissing } from '../files.js';
 
 const bodyLimit = 16_384;
 const requestLimit = 45_000;
@@ -66,10 +67,7 @@ export function assertSocketPath(file: string) {
 export type PluginServer = Server;
 
 async function removeStaleSocket(file: string) {
-  const entry = await lstat(file).catch((error: unknown) => {
-    if (systemCode(error) === 'ENOENT') return null;
-    throw error;
-  });
+  const entry = await unlessMissing(lstat(file));
   if (!entry) return;
   if (!entry.isSocket()) throw new Failure('agent_socket_path_conflict');
   await rm(file);

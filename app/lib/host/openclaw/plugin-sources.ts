@@ -1,11 +1,11 @@
 import { statSync } from 'node:fs';
-import { lstat, readFile, realpath, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
 import { Failure, systemCode } from '../../contracts/failure.js';
 import { pluginId } from '../../domain/openclaw/plugin-policy.js';
-
-const maxManifest = 1024 * 1024;
+import { pluginPackageName } from '../../domain/openclaw/plugin-releases.js';
+import { readRegularJSON } from './plugin-plan.js';
 
 /** Another folder on the load paths that holds a plugin with our id. */
 interface PluginSource {
@@ -34,14 +34,8 @@ const isFile = (path: string) =>
     () => false,
   );
 
-async function readSmallJSON(file: string): Promise<any> {
-  try {
-    const entry = await lstat(file);
-    return entry.isFile() && entry.size <= maxManifest ? JSON.parse(await readFile(file, 'utf8')) : undefined;
-  } catch {
-    return undefined;
-  }
-}
+/** Undefined when there is none that can be read. */
+const readManifest = (file: string): Promise<any> => readRegularJSON(file).catch(() => undefined);
 
 async function analyse(loadPaths: unknown, directory: string, home: string) {
   const own = await resolved(directory, directory);
@@ -56,7 +50,7 @@ async function analyse(loadPaths: unknown, directory: string, home: string) {
     const source = file ? dirname(path) : path;
     const real = await resolved(source);
     if (real === own) linked ||= managedEntry;
-    else if ((await readSmallJSON(join(source, 'openclaw.plugin.json')))?.id === pluginId) {
+    else if ((await readManifest(join(source, 'openclaw.plugin.json')))?.id === pluginId) {
       conflicts.push({ value, directory: source, real, managedEntry });
     }
   }
@@ -83,7 +77,7 @@ export async function repairableLoadPaths(
   const { linked, conflicts } = await analyse(loadPaths, directory, home);
   if (conflicts.length === 0) return undefined;
   const ambiguous = () => new Failure('openclaw_plugin_source_ambiguous');
-  const own = await readSmallJSON(join(directory, 'openclaw.plugin.json'));
+  const own = await readManifest(join(directory, 'openclaw.plugin.json'));
   if (!linked || !isAbsolute(socket) || own?.id !== pluginId) throw ambiguous();
 
   const current = await resolved(dirname(socket));
@@ -105,8 +99,8 @@ async function testProfileOf(source: PluginSource, parent: string): Promise<stri
   if (!managedEntry || !named || more.length > 0) return undefined;
   const above = resolve(directory, '../../..');
   if (join(await resolved(above), relative(above, directory)) !== real) return undefined;
-  const metadata = await readSmallJSON(join(directory, 'package.json'));
-  if (metadata?.name !== '@tavirn/openclaw-origin' || metadata.tavirn?.pluginId !== pluginId) return undefined;
+  const metadata = await readManifest(join(directory, 'package.json'));
+  if (metadata?.name !== pluginPackageName || metadata.tavirn?.pluginId !== pluginId) return undefined;
   return join(parent, folder.replace(/-openclaw$/i, ''));
 }
 

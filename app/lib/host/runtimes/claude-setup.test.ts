@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { claudeInstallation } from '../../../../test/support/claude-installation.js';
+import { claudeInstallation } from '../../../../test/support/agents/installations.js';
 import { readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from './native-files.js';
 
 const foreign = {

@@ -4,14 +4,14 @@ import { dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { readPrivate, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { Failure } from '../../contracts/failure.js';
-import type { RuntimeManifest } from '../../contracts/profile.js';
-import { scriptModeVariable } from '../../contracts/runtimes/runtime-driver.js';
+import type { Manifest, RuntimeManifest } from '../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../contracts/runtimes/installation.js';
+import { scriptModeVariable } from '../../contracts/runtimes/runtime-driver.js';
+import { isRecord } from '../../domain/json.js';
 import {
   claudeConfiguration,
   commandLine,
   hasHooks,
-  isRecord,
   sectionOf,
   type NativeSettings,
   type ToolServerEntry,
@@ -24,7 +24,6 @@ import {
   isManagedRoot,
   rootOf,
   type InstallerOptions,
-  type Manifest,
 } from './installation.js';
 import { assertUnchanged, readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from './native-files.js';
 
@@ -89,8 +88,16 @@ export function createClaudeSetup({ userHome, scripts }: Dependencies) {
     // Any folder above, such as the user's home, could make them modules of another kind.
     await writeFile(join(root, 'desktop-hook', 'package.json'), '{"type":"commonjs"}', { mode: 0o600 });
     const config: RuntimeConnectionConfig = {
-      ...{ version: 1, runtime: 'claude-code', projectsRoot: join(userHome, '.claude', 'projects'), instanceId },
-      ...{ installationId: installationIdOf(previous), profile: 'default', service, space, socket, root },
+      version: 1,
+      runtime: 'claude-code',
+      projectsRoot: join(userHome, '.claude', 'projects'),
+      instanceId,
+      installationId: installationIdOf(previous),
+      profile: 'default',
+      service,
+      space,
+      socket,
+      root,
     };
     await writePrivate(configFile, config);
 
@@ -103,10 +110,7 @@ export function createClaudeSetup({ userHome, scripts }: Dependencies) {
       await restoreNativeFile(stateFile, state, written);
       throw error;
     }
-    const manifest = {
-      ...{ ...config, binary, node, configFile, hookCommand, version },
-      ...{ enabled: true, installed: true },
-    };
+    const manifest = { ...config, binary, node, configFile, hookCommand, version, enabled: true, installed: true };
     await writePrivate(join(root, 'manifest.json'), manifest);
     return manifest;
   }

@@ -2,13 +2,14 @@ import { lstat } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { isAbsolute, join } from 'node:path';
 import { Failure, systemCode } from '../../contracts/failure.js';
+import type { Manifest } from '../../contracts/profile.js';
+import { executableOf } from '../../domain/runtimes/agent-connections.js';
 import { CommandError } from '../commands.js';
 import { unlessMissing } from '../files.js';
-import type { Manifest } from './installation.js';
 import type { RunAgentCommand } from './runtime-host.js';
 
 /** The app server of a Codex home, through which running conversations are reached. It belongs to Codex. */
-export interface CodexDaemon {
+interface CodexDaemon {
   socketPath?: string;
   appServerVersion?: string;
 }
@@ -82,7 +83,7 @@ const isDeserted = (path: string): Promise<boolean> =>
 
 /** Resolves when the socket of a connection is there, starting the daemon if need be. */
 export async function ensureCodexControlSocket(manifest: Manifest, kind: string, run: RunAgentCommand): Promise<void> {
-  const { codexSocket, home = '', connections, binary } = manifest;
+  const { codexSocket, home = '' } = manifest;
   const local = () => new Failure('codex_local_instance_required');
   if (!isSocketPath(codexSocket)) throw local();
 
@@ -99,7 +100,7 @@ export async function ensureCodexControlSocket(manifest: Manifest, kind: string,
   if (await exists()) return;
   if (!isAbsolute(home) || codexSocket !== defaultCodexSocket(home))
     throw new Failure('codex_connection_daemon_missing');
-  const executable = connections?.[kind]?.binary ?? binary ?? '';
+  const executable = executableOf(manifest, kind);
   if (!isAbsolute(executable)) throw local();
   await prepareCodexDaemon(executable, home, codexSocket, run);
   if (!(await exists())) throw new Failure('codex_connection_daemon_missing');

@@ -6,7 +6,7 @@ import {
   type CodexThread,
 } from '../../../integrations/local-runtime-origin/codex-control.js';
 import { Failure } from '../../contracts/failure.js';
-import type { Manifest } from './installation.js';
+import type { Manifest } from '../../contracts/profile.js';
 
 export interface QueuedMessage {
   /** Set once Codex has taken it. */

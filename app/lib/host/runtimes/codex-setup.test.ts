@@ -1,28 +1,12 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { installCodex as prepareCodex } from '../../../../test/support/codex.js';
-import { placeRuntimePrograms } from '../../../../test/support/runtime-programs.js';
-import { temporaryFolder } from '../../../../test/support/temporary.js';
-import { createCodexSetup } from './codex-setup.js';
+import { codexInstallation } from '../../../../test/support/agents/installations.js';
 import type { InstallerOptions } from './installation.js';
-import { createAgentCommands } from './runtime-host.js';
 
 /** A Codex, and the accounts of a desktop that want to be set up in it. */
 async function begin() {
-  const data = temporaryFolder();
-  const application = temporaryFolder();
-  const [codex] = await Promise.all([prepareCodex(), placeRuntimePrograms(application)]);
-  const run = createAgentCommands(() => ({ PATH: process.env.PATH }), 'CODEX_HOME');
-  const commands: string[] = [];
-  const install = createCodexSetup({
-    userHome: temporaryFolder(),
-    shipped: () => join(application, 'dist/integrations/local-runtime-origin'),
-    run(executable, args, ...others) {
-      commands.push(args.join(' '));
-      return run(executable, args, ...others);
-    },
-  });
+  const { codex, commands, data, install } = await codexInstallation();
   const read = (file: string) => JSON.parse(readFileSync(file, 'utf8'));
   return {
     codex,
@@ -30,12 +14,7 @@ async function begin() {
     /** Whether Codex was told to use another tool server. */
     registers: () => commands.splice(0).some((command) => command.startsWith('mcp add')),
     install: (account: string, options: Partial<InstallerOptions> = {}) =>
-      install({
-        ...{ directory: join(data, 'spaces', account.repeat(64)), managedSpaces: join(data, 'spaces') },
-        ...{ service: 'https://service.example', space: account, socket: join(data, 'agent.sock') },
-        ...{ binary: codex.launcher, node: process.execPath, home: codex.home, runVersion: () => '' },
-        ...options,
-      }),
+      install({ directory: join(data, 'spaces', account.repeat(64)), space: account, ...options }),
   };
 }
 

@@ -3,9 +3,9 @@ import { dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { readPrivate, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
-import type { RuntimeManifest } from '../../contracts/profile.js';
-import { scriptModeVariable } from '../../contracts/runtimes/runtime-driver.js';
+import type { Manifest, RuntimeManifest } from '../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../contracts/runtimes/installation.js';
+import { scriptModeVariable } from '../../contracts/runtimes/runtime-driver.js';
 import { commandLine, withHooks, type NativeSettings } from '../../domain/runtimes/hook-settings.js';
 import { supportsVersion } from '../../domain/version.js';
 import { CommandError } from '../commands.js';
@@ -19,7 +19,6 @@ import {
   managedRuntimeConfig,
   rootOf,
   type InstallerOptions,
-  type Manifest,
 } from './installation.js';
 import { assertUnchanged, readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from './native-files.js';
 import { pluginVersion } from './plugin-version.js';
@@ -53,7 +52,10 @@ const pluginFiles = ['binding', 'cli', 'codex-observer', 'package.json'];
 export function createCodexSetup({ run, userHome, shipped }: Dependencies) {
   const conflict = () => new Failure('runtime_mcp_name_conflict');
   const wordsFor = (plugin: string, command: string, configFile: string) => [
-    ...[join(plugin, 'cli'), command, '--config', configFile],
+    join(plugin, 'cli'),
+    command,
+    '--config',
+    configFile,
   ];
   const hookFor = (node: string, plugin: string, configFile: string) =>
     commandLine([node, ...wordsFor(plugin, 'hook', configFile)]);
@@ -153,8 +155,16 @@ export function createCodexSetup({ run, userHome, shipped }: Dependencies) {
       hookCommand,
     );
     const config: RuntimeConnectionConfig = {
-      ...{ version: 1, runtime: 'codex', instanceId, installationId: installationIdOf(previous), profile: 'default' },
-      ...{ service, space, socket, codexSocket, root },
+      version: 1,
+      runtime: 'codex',
+      instanceId,
+      installationId: installationIdOf(previous),
+      profile: 'default',
+      service,
+      space,
+      socket,
+      codexSocket,
+      root,
     };
     const saved = await readPrivate(configFile).catch(() => undefined);
     const settled = !source && !replaces && isDeepStrictEqual([merged, config], [current, saved]);
@@ -178,10 +188,19 @@ export function createCodexSetup({ run, userHome, shipped }: Dependencies) {
       }
     }
     const manifest: RuntimeManifest = {
-      ...{ ...config, home, binary, node, configFile, pluginPath: plugin },
+      ...config,
+      home,
+      binary,
+      node,
+      configFile,
+      pluginPath: plugin,
       ...(shared && { pluginReleaseDirectory: join(shared, 'releases') }),
-      ...{ hookCommand, version, serverVersion: daemon?.appServerVersion, host: 'cli/desktop' },
-      ...{ enabled: true, installed: true },
+      hookCommand,
+      version,
+      serverVersion: daemon?.appServerVersion,
+      host: 'cli/desktop',
+      enabled: true,
+      installed: true,
     };
     await writePrivate(join(root, 'manifest.json'), manifest);
     return manifest;

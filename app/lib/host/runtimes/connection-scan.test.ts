@@ -18,7 +18,11 @@ function computer() {
 test('saved installations stand for themselves, wherever their executable has gone', async () => {
   const { at, scan } = computer();
   const installation = (instanceId: string, codexSocket: string, binary = at('bin/codex')) => ({
-    ...{ runtime: 'codex', instanceId, home: at('.codex'), codexSocket, profile: 'default' },
+    runtime: 'codex',
+    instanceId,
+    home: at('.codex'),
+    codexSocket,
+    profile: 'default',
     connections: { cli: { binary } },
   });
   mkdirSync(at('.codex'));

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import type { Manifest } from '../../contracts/profile.js';
 import type { ConnectionKind } from '../../contracts/runtimes/connections.js';
+import { sha256 } from '../../domain/facts.js';
 import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
-import type { Manifest } from './installation.js';
 import type { createLocalAgents, DetectOptions, LocalAgent } from './local-agents.js';
 
 /** An environment in which a runtime works, with what its installer needs. */
@@ -38,7 +38,7 @@ const canonical = async (home: string | undefined) => home && realpath(home).cat
 
 function idOf(runtime: string, kind: string, { instanceId, home, codexSocket = '' }: Environment): string {
   const identity = [runtime, kind, instanceId || home || 'default', codexSocket];
-  return createHash('sha256').update(JSON.stringify(identity)).digest('hex');
+  return sha256(JSON.stringify(identity));
 }
 
 /** Looks for the environments on this computer that can become connections. */

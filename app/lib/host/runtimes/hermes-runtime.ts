@@ -1,15 +1,12 @@
 import { codeOf, Failure } from '../../contracts/failure.js';
+import type { Manifest } from '../../contracts/profile.js';
+import { executableOf } from '../../domain/runtimes/agent-connections.js';
 import { CommandError } from '../commands.js';
-import type { Manifest } from './installation.js';
 import type { RunAgentCommand } from './runtime-host.js';
 
 /** Every word that we say to Hermes stands here. */
 
-export const hermesProfileArgs = (profile: string, args: readonly string[]): string[] => [
-  '--profile',
-  profile,
-  ...args,
-];
+const hermesProfileArgs = (profile: string, args: readonly string[]): string[] => ['--profile', profile, ...args];
 
 export const enablePlugin = (profile: string) => hermesProfileArgs(profile, ['plugins', 'enable', 'tavirn-origin']);
 
@@ -27,9 +24,6 @@ export interface HermesConversation {
   busy: boolean;
   waiting: boolean;
 }
-
-/** A connection may have an executable of its own. */
-const executableOf = ({ binary = '', connections }: Manifest, kind: string) => connections?.[kind]?.binary ?? binary;
 
 export function createHermesRuntime(run: RunAgentCommand) {
   const ask = (manifest: Manifest, kind: string, args: string[]) =>
@@ -94,5 +88,3 @@ export function createHermesRuntime(run: RunAgentCommand) {
     },
   };
 }
-
-export type HermesRuntime = ReturnType<typeof createHermesRuntime>;

@@ -1,10 +1,10 @@
 import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
-import { hermesInstallation, hermesPlugin } from '../../../../test/support/hermes-installation.js';
+import { hermesInstallation, hermesPlugin } from '../../../../test/support/agents/installations.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
-import type { Manifest } from './installation.js';
+import { readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
+import type { Manifest } from '../../contracts/profile.js';
 
 let data: string;
 let home: string;

@@ -3,6 +3,7 @@ import { basename, dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { readConfig, readPrivate, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { Failure } from '../../contracts/failure.js';
+import type { Manifest } from '../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../contracts/runtimes/installation.js';
 import { supportsVersion } from '../../domain/version.js';
 import { unlessMissing } from '../files.js';
@@ -16,7 +17,6 @@ import {
   managedRuntimeConfig,
   rootOf,
   type InstallerOptions,
-  type Manifest,
 } from './installation.js';
 import { pluginVersion } from './plugin-version.js';
 import type { RunAgentCommand } from './runtime-host.js';
@@ -68,8 +68,16 @@ export const createHermesSetup = ({ run, shipped }: Dependencies) =>
 
     const earlier = (await earlierInstallation(root, options)) ?? (isOwn ? saved : undefined);
     const config: RuntimeConnectionConfig = {
-      ...{ version: 1, runtime: 'hermes', home, profile, instanceId, installationId: installationIdOf(earlier) },
-      ...{ service, space, socket, root },
+      version: 1,
+      runtime: 'hermes',
+      home,
+      profile,
+      instanceId,
+      installationId: installationIdOf(earlier),
+      service,
+      space,
+      socket,
+      root,
     };
     await writePrivate(configFile, config);
     if (saved) {
@@ -85,8 +93,15 @@ export const createHermesSetup = ({ run, shipped }: Dependencies) =>
       throw new Failure('hermes_plugin_activation_required', { cause });
     }
     const manifest = {
-      ...{ ...config, binary, configFile, pluginPath, ...(shared && { pluginReleaseDirectory: shared }) },
-      ...{ version, host: 'cli/gateway', enabled: true, installed: true },
+      ...config,
+      binary,
+      configFile,
+      pluginPath,
+      ...(shared && { pluginReleaseDirectory: shared }),
+      version,
+      host: 'cli/gateway',
+      enabled: true,
+      installed: true,
     };
     await writePrivate(join(root, 'manifest.json'), manifest);
     return manifest;

@@ -5,7 +5,9 @@ import { openCodeVersions } from '../../../integrations/hosted-runtimes/opencode
 import { readConfig, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { birthOf } from '../../../integrations/local-runtime-origin/processes.js';
 import { Failure } from '../../contracts/failure.js';
+import type { Manifest } from '../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../contracts/runtimes/installation.js';
+import { quoted } from '../../domain/runtimes/hook-settings.js';
 import { atomicFile, unlessMissing } from '../files.js';
 import {
   copyPrivately,
@@ -14,7 +16,6 @@ import {
   instanceOf,
   rootOf,
   type InstallerOptions,
-  type Manifest,
 } from './installation.js';
 
 interface Dependencies {
@@ -86,7 +87,15 @@ export function createHostedSetup({ userHome, scripts }: Dependencies) {
       const { configFile, file, text } = wiring(runtime, home, profile, root);
       const installationId = installationIdOf(await earlierInstallation(root, options));
       const config: RuntimeConnectionConfig = {
-        ...{ version: 1, runtime, instanceId, installationId, profile, service, space, socket, root },
+        version: 1,
+        runtime,
+        instanceId,
+        installationId,
+        profile,
+        service,
+        space,
+        socket,
+        root,
       };
       await copyPrivately(scripts(), join(root, 'plugin'), [script]);
       // Any folder above, such as the user's home, could make it a module of another kind.
@@ -98,8 +107,14 @@ export function createHostedSetup({ userHome, scripts }: Dependencies) {
         throw isDeepSeek ? new Failure('dsh_desktop_plugin_install_failed', { cause }) : cause;
       }
       const manifest = {
-        ...{ ...config, home, binary, configFile, version, host: isDeepSeek ? profile : 'desktop' },
-        ...{ enabled: true, installed: true },
+        ...config,
+        home,
+        binary,
+        configFile,
+        version,
+        host: isDeepSeek ? profile : 'desktop',
+        enabled: true,
+        installed: true,
         ...(isDeepSeek && profile === 'web' && { launchCommand: launchCommand(binary, home) }),
       };
       await writePrivate(join(root, 'manifest.json'), manifest);
@@ -107,8 +122,8 @@ export function createHostedSetup({ userHome, scripts }: Dependencies) {
     };
 
   function launchCommand(binary: string, home: string): string {
-    const elsewhere = home === join(userHome, '.dsh') ? '' : `DSH_HOME=${quoted(home)} `;
-    return `${elsewhere}${quoted(binary)} web`;
+    const elsewhere = home === join(userHome, '.dsh') ? '' : `DSH_HOME=${shown(home)} `;
+    return `${elsewhere}${shown(binary)} web`;
   }
 
   return {
@@ -131,4 +146,5 @@ async function assertIdle(profile: string): Promise<void> {
   if (owner && birthOf(Number(owner)) !== '') throw new Failure('dsh_desktop_profile_busy');
 }
 
-const quoted = (text: string) => (/^[\w./-]+$/.test(text) ? text : `'${text.replaceAll("'", `'\\''`)}'`);
+/** For people to read. */
+const shown = (path: string) => (/^[\w./-]+$/.test(path) ? path : quoted(path));

@@ -1,11 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { chmod, copyFile, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { digest, hexID, readConfig, readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
-import type { Frozen, RuntimeManifest } from '../../contracts/profile.js';
+import { hexID, readConfig, readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
+import type { Manifest } from '../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../contracts/runtimes/installation.js';
-
-export type Manifest = Frozen<RuntimeManifest>;
+import { sha256 } from '../../domain/facts.js';
 
 /** What every installer gets. */
 export interface InstallerOptions {
@@ -32,7 +31,7 @@ export interface InstallerOptions {
   runVersion(binary: string): Promise<string> | string;
 }
 
-export const instanceOf = (...identity: readonly string[]): string => digest(JSON.stringify(identity));
+export const instanceOf = (...identity: readonly string[]): string => sha256(JSON.stringify(identity));
 
 export const rootOf = (directory: string, instanceId: string): string => join(directory, 'runtimes', instanceId);
 

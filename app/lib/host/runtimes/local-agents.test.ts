@@ -4,10 +4,10 @@ import { expect, test } from 'vitest';
 import { executable } from '../../../../test/support/executables.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { CommandError, runCommand } from '../commands.js';
-import { createLocalAgents, type LocalAgentsDeps } from './local-agents.js';
+import { createLocalAgents, type Dependencies } from './local-agents.js';
 
 /** A home folder with programs that print the given texts. */
-function computer(programs: Record<string, string>, deps: Partial<LocalAgentsDeps> = {}) {
+function computer(programs: Record<string, string>, deps: Partial<Dependencies> = {}) {
   const home = temporaryFolder();
   const at = (path: string) => join(home, path);
   for (const [path, output] of Object.entries(programs)) executable(at(path), `echo '${output}'`);
@@ -59,7 +59,7 @@ test('takes an explicit executable alone, and no link into a desktop application
 });
 
 test('a Hermes that hangs is still found by its profile', async () => {
-  const hangs: LocalAgentsDeps['run'] = async (file, args, options) => {
+  const hangs: Dependencies['run'] = async (file, args, options) => {
     if (args[0] === '--version') throw new CommandError(file, { timedOut: true });
     return runCommand(file, args, options);
   };

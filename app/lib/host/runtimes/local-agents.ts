@@ -5,7 +5,7 @@ import { Failure, systemCode } from '../../contracts/failure.js';
 import { agentCommands, localVersion, unknownVersion } from '../../domain/runtimes/local-agents.js';
 import { CommandError, type RunCommand } from '../commands.js';
 
-export interface LocalAgentsDeps {
+export interface Dependencies {
   run: RunCommand;
   platform: NodeJS.Platform;
   /** The user's home folder. */
@@ -47,7 +47,7 @@ const desktopCopy = /\.app\/Contents\/Resources\/runtime\/cli\/bin\/dsh$/;
 const maxOutput = 8192;
 
 /** Finds the agents on this computer. It asks them for their version and configuration, and writes nothing. */
-export function createLocalAgents({ run, platform, home, environment }: LocalAgentsDeps) {
+export function createLocalAgents({ run, platform, home, environment }: Dependencies) {
   const ask = (binary: string, args: string[], path: string, timeout: number) =>
     run(binary, args, { env: { ...environment, PATH: path }, timeout, maxOutput });
 

@@ -1,11 +1,12 @@
 import { lstatSync, readFileSync } from 'node:fs';
 import { chmod, rm } from 'node:fs/promises';
 import { Failure, systemCode } from '../../contracts/failure.js';
-import { invalidSettings, isRecord, type NativeSettings } from '../../domain/runtimes/hook-settings.js';
+import { isRecord, parseJSON } from '../../domain/json.js';
+import { invalidSettings, type NativeSettings } from '../../domain/runtimes/hook-settings.js';
 import { atomicFile } from '../files.js';
 
 /** A file of another program, as it was read. */
-export interface NativeFile {
+interface NativeFile {
   text: string;
   mode: number;
 }
@@ -27,13 +28,7 @@ export function readNativeFile(path: string): NativeFile | null {
 /** An absent file has no settings. What can't be written back as it is isn't touched. */
 export function settingsIn(file: NativeFile | null): NativeSettings {
   if (!file) return {};
-  let settings: unknown;
-  try {
-    settings = JSON.parse(file.text);
-  } catch {
-    // The parser's message quotes the file, which may hold secrets.
-    throw invalidSettings();
-  }
+  const settings: unknown = parseJSON(file.text);
   if (!isRecord(settings) || !keepsNumbers(file.text)) throw invalidSettings();
   return settings;
 }

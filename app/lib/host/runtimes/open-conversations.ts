@@ -1,10 +1,10 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
+import { readPrivate, sessionsFolder } from '../../../integrations/local-runtime-origin/binding.js';
+import type { Manifest } from '../../contracts/profile.js';
 import type { ConnectionKind } from '../../contracts/runtimes/connections.js';
 import type { NativeContext, SessionRecord } from '../../contracts/runtimes/installation.js';
 import { unlessMissing } from '../files.js';
-import type { Manifest } from './installation.js';
 
 /** Resolves when the conversation can take a message now. */
 type CheckRuntime = (manifest: Manifest, context: NativeContext) => Promise<unknown>;
@@ -15,8 +15,7 @@ const together = 64;
 /** The conversations of a connection that can take a message now. */
 export const createOpenConversations = (checkRuntime: CheckRuntime) =>
   async function openConversations(manifest: Manifest, kind: ConnectionKind) {
-    const apart = manifest.runtime === 'claude-code' && kind === 'desktop';
-    const folder = join(manifest.root ?? '', apart ? 'desktop-sessions' : 'sessions');
+    const folder = sessionsFolder(manifest.root ?? '', manifest.runtime, kind);
     const names = ((await unlessMissing(readdir(folder))) ?? []).filter((name) => /^[0-9a-f]{64}\.json$/.test(name));
     const found: { id: string; label: string; context: NativeContext }[] = [];
     while (names.length > 0) {

@@ -1,24 +1,24 @@
-import { createHash } from 'node:crypto';
 import { cp, lstat, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { Failure, systemCode } from '../../contracts/failure.js';
+import type { Manifest } from '../../contracts/profile.js';
+import { sha256 } from '../../domain/facts.js';
 import {
   isCompatible,
-  isNewer,
   isPackage,
-  isVersion,
   packageOf,
   type PackageMetadata,
   type PluginPackage,
 } from '../../domain/runtimes/plugin-packages.js';
+import { isNewer, isVersion } from '../../domain/version.js';
 import { unlessMissing } from '../files.js';
 import { readRegularFile } from '../openclaw/plugin-plan.js';
-import { copyPrivately, type Manifest } from './installation.js';
+import { copyPrivately } from './installation.js';
 import { pluginFolder } from './plugin-version.js';
 
 /** The version of a release and the SHA-256 of each of its files, all of them verified. */
-export interface ReleasePlan {
+interface ReleasePlan {
   version: string;
   artifacts: Record<string, string>;
 }
@@ -84,9 +84,7 @@ export function createPluginReleases({ shipped }: Dependencies) {
     }
     for (const name of of.files) {
       const content = await readRegularFile(join(folder, name), largestFile);
-      if (createHash('sha256').update(content).digest('hex') !== artifacts[name]) {
-        throw new Failure('plugin_integrity_mismatch');
-      }
+      if (sha256(content) !== artifacts[name]) throw new Failure('plugin_integrity_mismatch');
     }
     return { version: metadata.version, artifacts };
   }

@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { supportsVersion } from '../../domain/version.js';
-import type { Manifest } from './installation.js';
+import type { Manifest } from '../../contracts/profile.js';
+import { isVersion } from '../../domain/version.js';
 import { readNativeFile, settingsIn } from './native-files.js';
 
 export const pluginFolder = ({ pluginPath, root = '' }: Manifest): string => pluginPath ?? join(root, 'plugin');
@@ -17,7 +17,7 @@ export async function pluginVersion(folder: string, packageId: string, files: re
   try {
     const { name, version } = settingsIn(readNativeFile(join(folder, 'package.json')));
     const complete = await Promise.all(files.map((file) => isRegularFile(join(folder, file))));
-    const known = name === `@tavirn/${packageId}` && typeof version === 'string' && supportsVersion(version, version);
+    const known = name === `@tavirn/${packageId}` && isVersion(version);
     return known && complete.every(Boolean) ? version : '';
   } catch {
     return '';

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import { writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
+import type { Manifest } from '../../contracts/profile.js';
 import { runCommand as run, type CommandOutput } from '../commands.js';
 import { assertSocketPath } from '../openclaw/plugin-socket.js';
-import type { InstallerOptions, Manifest } from './installation.js';
+import type { InstallerOptions } from './installation.js';
 
 interface Dependencies {
   version: string;
@@ -49,7 +50,9 @@ export function createRuntimeHost(deps: Dependencies) {
       // The plugin couldn't reach the desktop.
       assertSocketPath(socket);
       return {
-        ...{ directory: deps.directory(), socket, node },
+        directory: deps.directory(),
+        socket,
+        node,
         ...(sharedPlugins.has(runtime) && { managedSpaces: deps.spaces() }),
       };
     },

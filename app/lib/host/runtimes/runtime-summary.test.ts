@@ -2,27 +2,30 @@ import { chmodSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
-import { digest, sessionFile, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
+import { sessionFile, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { Failure } from '../../contracts/failure.js';
 import type { RuntimeManifest } from '../../contracts/profile.js';
+import { sha256 } from '../../domain/facts.js';
 import { createRuntimeSummary } from './runtime-summary.js';
 
 /** An installation with three conversations in terminals and one in Claude Desktop. */
 async function begin() {
   const root = temporaryFolder();
-  const identity = { runtime: 'claude-code', instanceId: digest('a'), installationId: digest('b'), profile: 'default' };
+  const identity = { runtime: 'claude-code', instanceId: sha256('a'), installationId: sha256('b'), profile: 'default' };
   const configFile = join(root, 'connection.json');
   const config = { version: 1, ...identity, service: 's', space: 's', socket: '/s', root };
   await writePrivate(configFile, config);
   await writePrivate(join(root, 'plugin/cli'), '');
   const record = (id: string, host: string, change: object = {}) => ({
-    ...{ context: { ...identity, conversationRef: id, sessionRef: id, host }, observed: 1 },
-    ...{ installationId: identity.installationId, ...change },
+    context: { ...identity, conversationRef: id, sessionRef: id, host },
+    observed: 1,
+    installationId: identity.installationId,
+    ...change,
   });
   for (const id of ['one', 'two', 'three']) await writePrivate(sessionFile({ root }, id), record(id, 'cli'));
   await writePrivate(sessionFile({ root }, 'four'), record('four', 'cli', { deleted: true }));
-  await writePrivate(sessionFile({ root }, 'five'), record('five', 'cli', { installationId: digest('c') }));
-  await writePrivate(join(root, 'desktop-sessions', `${digest('d')}.json`), record('d', 'desktop'));
+  await writePrivate(sessionFile({ root }, 'five'), record('five', 'cli', { installationId: sha256('c') }));
+  await writePrivate(join(root, 'desktop-sessions', `${sha256('d')}.json`), record('d', 'desktop'));
 
   const manifest: RuntimeManifest = { ...identity, root, configFile, installed: true, version: '2.1.3' };
   let now = 0;
@@ -35,7 +38,10 @@ async function begin() {
     },
   });
   return {
-    ...{ root, configFile, config, record },
+    root,
+    configFile,
+    config,
+    record,
     pass: (time: number) => (now += time),
     openDesktop: () => (busy = true),
     row: async (change: object = {}) => (await summary({ one: { ...manifest, ...change } }))[0]!,
@@ -63,12 +69,12 @@ test('sees what has changed, and trusts no file that others could write', async 
 
 test('tells the last delivery, and an installation that is no longer ours', async () => {
   const { root, row, configFile, config } = await begin();
-  const reference = digest('reference');
+  const reference = sha256('reference');
   await writePrivate(join(root, 'last-execution.json'), { reference });
   await writePrivate(join(root, 'executions', `${reference}.json`), { phase: 'waiting_user', error: '', turn_id: 't' });
   expect(await row()).toMatchObject({ execution: { reference, phase: 'waiting_user', turn_associated: true } });
 
-  await writePrivate(configFile, { ...config, installationId: digest('other') });
+  await writePrivate(configFile, { ...config, installationId: sha256('other') });
   expect(await row()).toMatchObject({ error: 'runtime_identity_unavailable', ready: false });
   await writePrivate(configFile, config);
   const shared = { runtime: 'codex', pluginReleaseDirectory: '/releases', home: root, hookCommand: 'run' };

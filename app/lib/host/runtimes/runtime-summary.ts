@@ -2,13 +2,12 @@ import { join } from 'node:path';
 import { hexID, readConfig, readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import type { LatestExecution, RuntimeRow } from '../../contracts/desktop-status.js';
 import { Failure } from '../../contracts/failure.js';
-import type { ProfileView } from '../../contracts/profile.js';
+import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../contracts/runtimes/installation.js';
 import type { Now } from '../../contracts/time.js';
 import type { WorkContext } from '../../data-contracts/index.js';
 import { connectionAllows, connectionRows } from '../../domain/runtimes/agent-connections.js';
 import { hasHooks } from '../../domain/runtimes/hook-settings.js';
-import type { Manifest } from './installation.js';
 import { readNativeFile, settingsIn } from './native-files.js';
 import { isRegularFile, pluginFolder } from './plugin-version.js';
 import { createReachableSessions } from './reachable-sessions.js';
@@ -82,7 +81,12 @@ export function createRuntimeSummary({ now, installedVersion, confirm }: Depende
     return {
       execution: await lastExecution(manifest),
       runtime: runtime as RuntimeRow['runtime'],
-      ...{ instanceId, profile, installed, version, host, enabled },
+      instanceId,
+      profile,
+      installed,
+      version,
+      host,
+      enabled,
       pluginVersion: await installedVersion(manifest).catch(() => ''),
       ...counted,
       connectionCount: connectionRows(manifest, { hosts: counted.hosts, error }).length,
@@ -105,7 +109,7 @@ export function createRuntimeSummary({ now, installedVersion, confirm }: Depende
 }
 
 /** Whether the runtime's own settings still lead to this installation and not to that of another account. */
-export async function sharedRuntimeConfigured(manifest: Manifest): Promise<boolean> {
+async function sharedRuntimeConfigured(manifest: Manifest): Promise<boolean> {
   const { runtime, root, installationId, home = '', hookCommand = '' } = manifest;
   if (runtime === 'hermes') {
     const config = await readConfig(join(pluginFolder(manifest), 'connection.json'));

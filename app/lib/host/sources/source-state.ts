@@ -1,12 +1,12 @@
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
+import { sha256 } from '../../domain/facts.js';
 import { atomicJSON, readIfPresent } from '../files.js';
 import { openJSON, sealJSON, type SecureEnvelope, type SecureStorage } from '../secure-storage.js';
 
-export type SourceProvider = 'feishu' | 'lark' | 'gitlab';
-export type SourceKind = 'local' | 'reference';
+type SourceProvider = 'feishu' | 'lark' | 'gitlab';
+type SourceKind = 'local' | 'reference';
 type SourceOwner = Pick<ProfileView, 'baseURL' | 'spaceId' | 'accountId' | 'deviceId' | 'feishu' | 'lark'>;
 
 /** Where a collector keeps its state for one account, device and, for references, platform application. */
@@ -24,8 +24,7 @@ export function sourceStateFile(
     ...(kind === 'reference' ? [app] : []),
     ...(owner.accountId ? [owner.accountId] : []),
   ];
-  const hash = createHash('sha256').update(binding.join('\0')).digest('hex');
-  return join(root, `${provider}-${kind}-${hash}.json`);
+  return join(root, `${provider}-${kind}-${sha256(binding.join('\0'))}.json`);
 }
 
 interface Dependencies {

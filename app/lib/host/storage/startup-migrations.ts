@@ -1,17 +1,19 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { link, lstat, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { Failure, systemCode } from '../../contracts/failure.js';
+import { sha256 } from '../../domain/facts.js';
+import { isRecord } from '../../domain/json.js';
 import { syncFolder } from '../files.js';
 
-export interface StartupMigrationOptions {
+interface StartupMigrationOptions {
   applicationVersion?: string;
   /** Verifies and migrates the SQLite stores of every account below the data folder. */
   migrateAccounts: (root: string, options: { applicationVersion?: string }) => Promise<void> | void;
 }
 
 /** The JSON state domains and the versions that this build knows. */
-export const stateDomains: Readonly<Record<string, number>> = {
+const stateDomains: Readonly<Record<string, number>> = {
   configuration: 1,
   rules: 1,
   execution: 1,
@@ -27,7 +29,7 @@ interface Step {
   transform: (value: any) => Record<string, unknown>;
 }
 
-export const startupMigrationSteps: readonly Step[] = [
+const startupMigrationSteps: readonly Step[] = [
   {
     id: 'execution-v0-v1',
     domain: 'execution',
@@ -276,11 +278,6 @@ async function durableWrite(file: string, content: Buffer | object): Promise<voi
   await rename(temporary, file);
   await syncFolder(dirname(file));
 }
-
-const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const isVersion = (value: unknown, from: number, to: number) =>
   Number.isInteger(value) && (value as number) >= from && (value as number) <= to;

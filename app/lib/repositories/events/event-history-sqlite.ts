@@ -13,9 +13,9 @@ import {
   type Stored,
   type Time,
 } from '../../data-contracts/index.js';
-import { hash } from '../../domain/facts.js';
 import { compareIds } from '../../domain/events/id-order.js';
 import { targetState } from '../../domain/events/target-history.js';
+import { hash } from '../../domain/facts.js';
 import { statement } from '../storage/index.js';
 
 /*
@@ -42,7 +42,7 @@ export interface ProcessRow {
 }
 
 /** The latest that is known of a target. */
-export interface TargetHead {
+interface TargetHead {
   observed_at: number;
   attempts: number | null;
 }
@@ -211,7 +211,7 @@ export function addReceipt(db: Database, device: string, sourceCommitId: string,
   );
 }
 
-export const commitKey = (sourceCommitId: string) => Buffer.from(hash(sourceCommitId), 'hex');
+const commitKey = (sourceCommitId: string) => Buffer.from(hash(sourceCommitId), 'hex');
 
 interface ChangeRow {
   payload: string;
@@ -264,7 +264,11 @@ export function processHistoryRows(db: Database, device: string, event: string, 
       const { id, source_commit_id, recorded_at, sequence, occurrence_kind } = observation;
       const { targets, source_event_id, provider } = observation.event;
       return {
-        ...{ id, source_commit_id, recorded_at, sequence, occurrence_kind },
+        id,
+        source_commit_id,
+        recorded_at,
+        sequence,
+        occurrence_kind,
         event: {
           targets,
           ...(includeOrigin && {

@@ -149,6 +149,11 @@ function conditionsOf({ platform, fromMs, untilMs, target, status, q }: EventPag
 }
 
 const valuesOf = (device: string, { platform, fromMs, untilMs, target, status, q }: EventPageQuery) => ({
-  ...{ device, platform, target, status },
-  ...{ from: -(fromMs ?? 0), until: -(untilMs ?? 0), q: q?.toLowerCase() },
+  device,
+  platform,
+  target,
+  status,
+  from: -(fromMs ?? 0),
+  until: -(untilMs ?? 0),
+  q: q?.toLowerCase(),
 });

@@ -3,8 +3,8 @@ import { expect, test } from 'vitest';
 import { agentTarget, device, eventId, eventRecord } from '../../../../test/support/store/records.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { eventDigest, validateRecord, type DeliveryTarget, type EventBody } from '../../data-contracts/index.js';
-import { eventsRepository as events, type Provenance } from './events-sqlite.js';
 import { clearStoredHistory, domainDB, readDomain, withDomainStorage } from '../storage/index.js';
+import { eventsRepository as events, type Provenance } from './events-sqlite.js';
 
 const newStore = () => join(temporaryFolder(), 'bridge.json.state');
 
@@ -15,7 +15,9 @@ function seen(at: number, target: Partial<DeliveryTarget> = {}, changes: Partial
 }
 
 const commit = (name: string, changes: Provenance = {}): Provenance => ({
-  ...{ source: `feed/${name}`, fingerprint: '1:2', source_commit_id: `feed/${name}` },
+  source: `feed/${name}`,
+  fingerprint: '1:2',
+  source_commit_id: `feed/${name}`,
   ...changes,
 });
 
@@ -149,9 +151,20 @@ test('observations from before the change history are kept and recognised', () =
   const event = seen(5, { status: 'running' });
   const { namespace_id } = current(statePath);
   const observation = {
-    ...{ model_version: 2, namespace_id, origin_device_id: device, identity_version: 1, record_revision: 1 },
-    ...{ time_unit: 'unix_ms', id: 'observation:v1:x', event_id: event.id, recorded_at: 5, sequence: null },
-    ...{ source_commit_id: 'feed/old', occurrence_kind: 'source_commit', content_digest: eventDigest(event), event },
+    model_version: 2,
+    namespace_id,
+    origin_device_id: device,
+    identity_version: 1,
+    record_revision: 1,
+    time_unit: 'unix_ms',
+    id: 'observation:v1:x',
+    event_id: event.id,
+    recorded_at: 5,
+    sequence: null,
+    source_commit_id: 'feed/old',
+    occurrence_kind: 'source_commit',
+    content_digest: eventDigest(event),
+    event,
   };
   domainDB(statePath, 'events', (db) =>
     db

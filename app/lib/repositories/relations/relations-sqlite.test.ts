@@ -20,10 +20,10 @@ import { createPace } from '../../host/pace.js';
 import { agentsRepository } from '../agents-sqlite.js';
 import { addCurrentStatuses } from '../events/delivery-details.js';
 import { eventsRepository } from '../events/events-sqlite.js';
-import { createRelationsRepository } from './relations-sqlite.js';
 import { clearStoredHistory, domainDB, migrateDomains, readDomain } from '../storage/index.js';
-import { completeEntries, readTimeline } from './timeline-sqlite.js';
+import { createRelationsRepository } from './relations-sqlite.js';
 import { createTimelineDiagnostics } from './timeline-diagnostics-sqlite.js';
+import { completeEntries, readTimeline } from './timeline-sqlite.js';
 
 const otherBinding = 'e'.repeat(32);
 const conversationId = conversationRecord().id;
@@ -66,13 +66,20 @@ function snapshot(entries: TimelineFields[] = [], changes: Partial<RelationshipS
 
 const feedback = (name: string, changes: Partial<TimelineFields> = {}) =>
   timelineEntry({
-    ...{ id: `event:${bindingId}:${eventId(name)}`, kind: 'feedback', node_type: 'feedback', event_id: eventId(name) },
-    ...{ source: { module: 'history', id: 'task-1' }, text: 'long' },
+    id: `event:${bindingId}:${eventId(name)}`,
+    kind: 'feedback',
+    node_type: 'feedback',
+    event_id: eventId(name),
+    source: { module: 'history', id: 'task-1' },
+    text: 'long',
     ...changes,
   });
 const delivery = (name: string, commit: string, changes: Partial<TimelineFields> = {}) =>
   feedback(name, {
-    ...{ id: `delivery:${commit}`, kind: 'delivery', node_type: 'delivery', status: 'pending' },
+    id: `delivery:${commit}`,
+    kind: 'delivery',
+    node_type: 'delivery',
+    status: 'pending',
     observation_id: observation(commit),
     ...changes,
   });
@@ -132,7 +139,8 @@ test('an obsolete delivery goes only while it is still the same one', () => {
   saveEvent('one', 'b', { status: 'running', updated_at: 2000 });
   save([delivery('one', 'a'), delivery('one', 'b'), feedback('one', { id: 'delivery:x' })]);
   const obsolete = (id: string, commit: string, relationship_id = bindingId) => ({
-    ...{ id, relationship_id },
+    id,
+    relationship_id,
     observation_id: observation(commit),
   });
   const ignored = [obsolete('delivery:a', 'b'), obsolete('delivery:a', 'a', otherBinding), obsolete('delivery:x', 'a')];
@@ -218,8 +226,11 @@ test('the entries of an event are those that a search through all finds', () => 
   }
   expect(relations.eventEntries(statePath, device, eventId('two'))).toEqual([
     {
-      ...{ id: feedback('two').id, conversation_id: conversationId, relationship_id: bindingId },
-      ...{ event_id: eventId('two'), kind: 'feedback' },
+      id: feedback('two').id,
+      conversation_id: conversationId,
+      relationship_id: bindingId,
+      event_id: eventId('two'),
+      kind: 'feedback',
     },
   ]);
 });
@@ -235,7 +246,10 @@ test('the export of a timeline holds every step of its own deliveries only', asy
   const exported = await diagnostics.readTimelineDiagnostics(statePath, device, conversationId);
   expect(exported.observations).toMatchObject([
     {
-      ...{ id: observation('a'), event_id: eventId('one'), source_event_id: 'one', provider: 'github' },
+      id: observation('a'),
+      event_id: eventId('one'),
+      source_event_id: 'one',
+      provider: 'github',
       targets: [{ id: 'task-1', status: 'pending', attempts: 1, changed: true, binding_id: bindingId }],
     },
     { occurrence_kind: 'source_commit', targets: [{ id: 'task-1', status: 'done', attempts: 1, changed: true }] },

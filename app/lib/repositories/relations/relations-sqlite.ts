@@ -3,10 +3,10 @@ import type { ArtifactBindingStore } from '../../contracts/artifacts/artifact-bi
 import type { RelationshipSnapshot } from '../../contracts/artifacts/relationship-snapshot.js';
 import type { Coverage, Metadata, Stored } from '../../data-contracts/index.js';
 import { byId, relationshipsOf, visible } from '../queries.js';
+import { advance, domainDB, get, meta, statement, transaction, withDomainStorage } from '../storage/index.js';
 import { createChangeTrail } from './change-trail.js';
 import { defaultCoverage, mergeSnapshot } from './relationship-merge-sqlite.js';
 import { createRelationshipOverview, type OverviewQuery } from './relationship-overview-sqlite.js';
-import { advance, domainDB, get, meta, statement, transaction, withDomainStorage } from '../storage/index.js';
 
 type Entry = Stored<'timeline_entries'>;
 
@@ -19,7 +19,7 @@ export interface ConversationData extends Metadata {
   conversation: Stored<'conversations'> | null;
 }
 
-export type EntrySummary = Pick<Entry, 'id' | 'conversation_id' | 'relationship_id' | 'event_id' | 'kind'>;
+type EntrySummary = Pick<Entry, 'id' | 'conversation_id' | 'relationship_id' | 'event_id' | 'kind'>;
 
 export type RelationsRepository = ReturnType<typeof createRelationsRepository>;
 
@@ -68,7 +68,9 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
         const relationships = relationshipsOf(db, device, deleted, conversationId);
         const artifacts = [...new Set(relationships.map((relationship) => relationship.artifact_id))];
         return {
-          ...{ ...state, coverage: state.coverage ?? defaultCoverage, relationships },
+          ...state,
+          coverage: state.coverage ?? defaultCoverage,
+          relationships,
           artifacts: artifacts.flatMap((id) => get(db, 'artifacts', device, id) ?? []),
         };
       });

@@ -23,7 +23,7 @@ export const defaultCoverage: Coverage = {
 };
 
 /** What a new revision changed of the timelines. */
-export interface SavedRevision {
+interface SavedRevision {
   revision: number;
   entries: string[];
 }

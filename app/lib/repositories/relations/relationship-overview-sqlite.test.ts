@@ -32,19 +32,30 @@ beforeEach(() => {
   deleted = new Set();
   const { agent_id: _agent, ...conversation } = conversationRecord();
   const conversations = ['a', 'b', 'c', 'd'].map((letter) => ({
-    ...{ ...conversation, id: conversationId(letter), reference: `Session ${letter} 100%` },
+    ...conversation,
+    id: conversationId(letter),
+    reference: `Session ${letter} 100%`,
     runtime: letter === 'b' ? ('codex' as const) : ('openclaw' as const),
   }));
   agentsRepository.saveConversations(statePath, device, conversations);
   const relationship = (id: string, letter: string, updated_at: number | null, artifact = artifactRecord()) => ({
-    ...{ ...relationshipRecord(), id: binding(id), conversation_id: conversationId(letter) },
-    ...{ artifact_id: artifact.id, created_at: 5, updated_at },
+    ...relationshipRecord(),
+    id: binding(id),
+    conversation_id: conversationId(letter),
+    artifact_id: artifact.id,
+    created_at: 5,
+    updated_at,
   });
   const entry = (id: string, letter: string, of: string, time: Partial<ReturnType<typeof timelineEntry>>) =>
     timelineEntry({ id, conversation_id: conversationId(letter), relationship_id: binding(of), ...time });
   relations.save(statePath, device, {
-    ...{ schema_version: 1, observed_at: 1, conversations: [], obsoleteEntries: [] },
-    ...{ unmatched_events: 0, warnings: [], coverage: {} },
+    schema_version: 1,
+    observed_at: 1,
+    conversations: [],
+    obsoleteEntries: [],
+    unmatched_events: 0,
+    warnings: [],
+    coverage: {},
     artifacts: [artifactRecord(), issue],
     relationships: [
       relationship('1', 'a', day + 86_399_000),
@@ -63,12 +74,18 @@ beforeEach(() => {
 
 test('conversations are listed by their latest activity', () => {
   expect(overview()).toMatchObject({
-    ...{ revision: 1, total: 3, relationship_total: 4, agents: [{}, {}] },
+    revision: 1,
+    total: 3,
+    relationship_total: 4,
+    agents: [{}, {}],
     coverage: { artifact_revisions: 'not_collected' },
     items: [
       {
-        ...{ id: conversationId('a'), relationship_count: 2, updated_at: day + 172_800_000 },
-        ...{ latest_entry: { id: 'z' }, artifacts: [{ id: issue.id }, { id: artifactRecord().id }] },
+        id: conversationId('a'),
+        relationship_count: 2,
+        updated_at: day + 172_800_000,
+        latest_entry: { id: 'z' },
+        artifacts: [{ id: issue.id }, { id: artifactRecord().id }],
       },
       { id: conversationId('b'), latest_entry: { id: 'x' } },
       { id: conversationId('c'), updated_at: day },
@@ -77,8 +94,13 @@ test('conversations are listed by their latest activity', () => {
   expect(overview({ compact: true, limit: 1 })).toMatchObject({ total: 3, agents: [] });
   expect(overview({ compact: true, limit: 1 }).items).toEqual([
     {
-      ...{ id: conversationId('a'), runtime: 'openclaw', agent: 'main', reference: 'Session a 100%', reviews: [] },
-      ...{ updated_at: day + 172_800_000, relationship_count: 2 },
+      id: conversationId('a'),
+      runtime: 'openclaw',
+      agent: 'main',
+      reference: 'Session a 100%',
+      reviews: [],
+      updated_at: day + 172_800_000,
+      relationship_count: 2,
     },
   ]);
   deleted = new Set([binding('2'), binding('9')]);
@@ -123,7 +145,10 @@ test('a review round brings its conversation into the list', () => {
   const { items, total } = overview({ reviews });
   expect(total).toBe(4);
   expect(items.at(-1)).toMatchObject({
-    ...{ id: conversationId('d'), relationship_count: 0, updated_at: null, latest_entry: null },
+    id: conversationId('d'),
+    relationship_count: 0,
+    updated_at: null,
+    latest_entry: null,
     reviews: [{ id: 'r1', round: 2 }],
   });
   expect(listed({ reviews, provider: 'github' })).toBe('abc');

@@ -37,7 +37,7 @@ export type OverviewItem = Pick<Conversation, 'id' | 'runtime' | 'agent' | 'refe
     latest_entry?: Stored<'timeline_entries'> | null;
   };
 
-export interface Overview extends Metadata {
+interface Overview extends Metadata {
   items: OverviewItem[];
   total: number;
   /** Of the device, whatever the filters. */
@@ -96,7 +96,9 @@ function readPage(db: Database, device: string, query: OverviewQuery, deleted: s
   });
   const agents = 'SELECT payload FROM identity_store.agents WHERE device = ? ORDER BY id';
   return {
-    ...{ items, total, relationship_total },
+    items,
+    total,
+    relationship_total,
     agents: query.compact ? [] : parsed<Stored<'agents'>>(statement(db, agents).all(device)),
   };
 }

@@ -26,7 +26,9 @@ export function createTimelineDiagnostics({ deletedBindingIDs }: Pick<ArtifactBi
       if (relationships.length === 0) throw new Failure('relationship_not_found');
       const { revision, coverage } = meta(db, device);
       return {
-        ...{ revision, coverage, relationships },
+        revision,
+        coverage,
+        relationships,
         artifacts: [...new Set(relationships.map((row) => row.artifact_id))].map((id) =>
           get(db, 'artifacts', device, id),
         ),
@@ -111,7 +113,14 @@ async function observationsOf(
       const { id, source_commit_id, occurrence_kind, recorded_at, sequence } = row;
       const { source_event_id, provider } = row.event;
       observations.push({
-        ...{ id, event_id, source_event_id, provider, source_commit_id, occurrence_kind, recorded_at, sequence },
+        id,
+        event_id,
+        source_event_id,
+        provider,
+        source_commit_id,
+        occurrence_kind,
+        recorded_at,
+        sequence,
         targets: targets.map((target) => stepOf(row, target)),
       });
     }

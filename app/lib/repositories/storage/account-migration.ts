@@ -3,7 +3,7 @@ import { Failure } from '../../contracts/failure.js';
 import { accountStores } from './accounts.js';
 import { takeCleanEnd } from './clean-end.js';
 
-export interface AccountMigrationDeps {
+interface Dependencies {
   fork: typeof fork;
   /** The path of `worker.ts` beside this module, or of what it was bundled into. */
   worker: string;
@@ -17,7 +17,7 @@ export type WorkerMessage = { opened: true } | { percent: number } | { error: st
  * `migrateAccountDomains` in a process of its own: reading every record takes minutes for a long history,
  * and the window has to answer meanwhile. After a clean end the stores are opened first, and read then.
  */
-export function createAccountMigration({ fork, worker, damaged }: AccountMigrationDeps) {
+export function createAccountMigration({ fork, worker, damaged }: Dependencies) {
   let child: ChildProcess | undefined;
   let percent: number | null = null;
 

@@ -162,6 +162,8 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
         const progress = addingText(runtime, candidate, Boolean(state.status.integration?.installed));
         send({ type: 'adding', progress });
         const added = await ask('add', { candidateId: candidate.id });
+        // The plugin is in; what is left is the connection.
+        if (!candidate.installed) send({ type: 'adding', progress: '正在添加…' });
         await readAll();
         if (rows.value?.some(({ connectionId }) => connectionId === added.connectionId)) return added;
         send({ type: 'failed', error: readError.value || '无法读取已添加的连接，请刷新列表。' });

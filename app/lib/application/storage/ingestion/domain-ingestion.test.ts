@@ -178,9 +178,7 @@ test('a comment that was edited while a pass ran is not taken for an older one',
   let edit = () => {};
   const { statePath, pass, events } = account();
   await pass();
-  const comment = (body: string) => ({
-    ...{ type: 'github_pr_event', event_type: 'issue_comment', body },
-  });
+  const comment = (body: string) => ({ type: 'github_pr_event', event_type: 'issue_comment', body });
   const task = (body: string) =>
     receivedTask('a', { batch_id: 'b1', payload: { message: JSON.stringify(comment(body)) } });
   writeCommit(statePath, 1, task('Before'));

@@ -5,21 +5,21 @@ import type { CheckpointCounts } from '../../../repositories/events/checkpoints-
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
 import { keepStoresOpen, withDomainStorage } from '../../../repositories/storage/index.js';
 import { createJournalCapture, type IngestionStorage, type JournalOwner } from './journal-capture.js';
-import { createRelationshipUpdate, type RelationshipUpdateDeps } from './relationship-update.js';
+import { createRelationshipUpdate, type RelationshipUpdateDependencies } from './relationship-update.js';
 
-export interface DomainIngestionDeps extends Omit<RelationshipUpdateDeps, 'now' | 'revision' | 'storage'> {
+interface Dependencies extends Omit<RelationshipUpdateDependencies, 'now' | 'revision' | 'storage'> {
   relationsStore: Pick<RelationsRepository, 'save' | 'purge' | 'revision'>;
   now?: () => number;
 }
 
-export type IngestionContext = Pick<DomainContext, 'statePath' | 'device' | 'partition'> &
+type IngestionContext = Pick<DomainContext, 'statePath' | 'device' | 'partition'> &
   Partial<Pick<DomainContext, 'assertCurrent' | 'senderActive'>>;
 
 /** The events' metadata as the pass found it, with what came of it. */
-export type IngestionResult = Metadata & CheckpointCounts & { event_revision: number; relationship_revision: number };
+type IngestionResult = Metadata & CheckpointCounts & { event_revision: number; relationship_revision: number };
 
 /** Turns the Bridge's journals into stored events and relationships. One pass at a time: the caller sees to it. */
-export function createDomainIngestion({ now = Date.now, ...deps }: DomainIngestionDeps) {
+export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies) {
   const { eventsStore, relationsStore } = deps;
   let current: ReturnType<typeof follow> | null = null;
 
@@ -47,7 +47,10 @@ export function createDomainIngestion({ now = Date.now, ...deps }: DomainIngesti
     const relationships = createRelationshipUpdate(owner, { ...deps, now, storage, revision: () => state.revision });
     const capture = createJournalCapture(owner, { eventsStore, now, storage, saved: relationships.received });
     return {
-      ...{ owner, state, relationships, capture },
+      owner,
+      state,
+      relationships,
+      capture,
       /** Whether anything was done since the last call. */
       leave(): boolean {
         const worked = close !== null;

@@ -2,7 +2,7 @@ import { normalizeTarget, type DeliveryTarget, type EventBody } from '../../../d
 import { canonicalText, seconds, str } from '../../../domain/facts.js';
 import { notificationResults, type Notice } from '../../../host/reception/notices.js';
 
-export interface EventSurroundings {
+interface EventSurroundings {
   /** Reads the event's notice; null when it has none. */
   notice: () => Notice | null;
   senderActive: boolean;

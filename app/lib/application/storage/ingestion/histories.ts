@@ -3,15 +3,15 @@ import { inHistoryOrder, type HistoryRow } from '../../../repositories/events/ev
 import type { EventsRepository } from '../../../repositories/events/events-sqlite.js';
 
 /** By event id. */
-export type Histories = Map<string, HistoryRow[]>;
+type Histories = Map<string, HistoryRow[]>;
 
-export interface HistoryReaderDeps {
+interface Dependencies {
   eventsStore: Pick<EventsRepository, 'observations' | 'inBatches'>;
   /** Events that a batch once delivered and no longer names. */
   eventsOfFormerBatch: (batch: string) => Iterable<string>;
 }
 
-export function createHistoryReader(statePath: string, device: string, deps: HistoryReaderDeps) {
+export function createHistoryReader(statePath: string, device: string, deps: Dependencies) {
   const { eventsStore, eventsOfFormerBatch } = deps;
 
   function read(ids: readonly string[]): Histories {

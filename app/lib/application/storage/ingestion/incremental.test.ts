@@ -45,7 +45,9 @@ function randomChange(roll: (sides: number) => number, step: number): Change {
     ? undefined
     : { action: ['ack', 'fail', 'observing'][roll(3)], updated: 1_800_000_000 + step };
   const record = receivedTask(task, {
-    ...{ binding, result: outcome, ...(roll(4) && { batch_id: batch(some) }) },
+    binding,
+    result: outcome,
+    ...(roll(4) && { batch_id: batch(some) }),
     payload: { source_event_id: `source-${roll(8)}`, attempts: roll(2) },
   });
   const reasons = Object.fromEntries(

@@ -1,13 +1,12 @@
-import { createHash } from 'node:crypto';
 import { lstatSync, type Stats } from 'node:fs';
 import { systemCode } from '../../../contracts/failure.js';
 import type { EventBody, Metadata } from '../../../data-contracts/index.js';
-import { str } from '../../../domain/facts.js';
 import { sourceFailureCode } from '../../../domain/events/capture-errors.js';
 import { normalizeDomainEvent } from '../../../domain/events/event-normalization.js';
-import { createFolderWatch, type FolderWatch } from '../../../host/events/journal-folders.js';
+import { str, sha256 } from '../../../domain/facts.js';
 import { readHistoryView } from '../../../host/events/history-view.js';
 import { consumeFeed, feedFolder, historyFolder, readJournalFile } from '../../../host/events/journal-files.js';
+import { createFolderWatch, type FolderWatch } from '../../../host/events/journal-folders.js';
 import type { Pace } from '../../../host/pace.js';
 import type { Checkpoint, CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
 import type { EventsRepository, SaveEvent } from '../../../repositories/events/events-sqlite.js';
@@ -28,7 +27,7 @@ export interface IngestionStorage {
   write<Result>(run: () => Result): Result;
 }
 
-export interface JournalCaptureDeps {
+interface Dependencies {
   eventsStore: EventsRepository;
   now: () => number;
   storage: IngestionStorage;
@@ -57,10 +56,8 @@ interface Followed extends Record<Source['kind'], FolderWatch> {
   unconsumed: Set<string>;
 }
 
-const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
-
 /** Stores what is new in the journals of one account and device, and counts what couldn't be read. */
-export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDeps) {
+export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
   const { statePath, device, partition } = owner;
   const { eventsStore } = deps;
   const paths = { feed: feedFolder(statePath, partition), history: historyFolder(statePath, partition) };
@@ -204,7 +201,11 @@ export function createJournalCapture(owner: JournalOwner, deps: JournalCaptureDe
       const status = legacy ? 'legacy_imported' : 'ok';
       const transient = !legacy && commit?.consume_after_capture === true;
       const changed = save(event, {
-        ...{ source: id, fingerprint, status, transient, attempts: attemptsOf(task) },
+        source: id,
+        fingerprint,
+        status,
+        transient,
+        attempts: attemptsOf(task),
         ...(commit && { source_commit_id: id }),
       });
       if (changed) deps.saved(event);

@@ -16,9 +16,9 @@ import { enrichEvent } from './enrichment.js';
 import { createHistoryReader, groupsOf } from './histories.js';
 import { createHistoryIndex } from './history-index.js';
 import type { IngestionStorage, JournalOwner } from './journal-capture.js';
-import { createSnapshotWriter, type SnapshotWriterDeps } from './snapshot-writer.js';
+import { createSnapshotWriter, type SnapshotWriterDependencies } from './snapshot-writer.js';
 
-export interface RelationshipUpdateDeps extends Omit<SnapshotWriterDeps, 'index'> {
+export interface RelationshipUpdateDependencies extends Omit<SnapshotWriterDependencies, 'index'> {
   eventsStore: EventsRepository;
   agentsStore: Pick<AgentsRepository, 'saveConversations'>;
   relationsStore: Pick<RelationsRepository, 'save' | 'purge'>;
@@ -40,7 +40,7 @@ const firstSlice = 8;
  * Keeps events and relationships up to date with everything that they are derived from. The first look goes
  * through the whole history, over several passes where it is long; from then on only what changed is done again.
  */
-export function createRelationshipUpdate(owner: JournalOwner, deps: RelationshipUpdateDeps) {
+export function createRelationshipUpdate(owner: JournalOwner, deps: RelationshipUpdateDependencies) {
   const { statePath, device, partition } = owner;
   const { eventsStore, storage } = deps;
   const index = createHistoryIndex();

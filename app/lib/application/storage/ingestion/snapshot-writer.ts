@@ -9,7 +9,7 @@ type Totals = Required<
   Pick<RelationshipSnapshot, 'unmatched_events' | 'warnings' | 'coverage' | 'projection_revision'>
 >;
 
-export interface SnapshotWriterDeps {
+export interface SnapshotWriterDependencies {
   relationsStore: Pick<RelationsRepository, 'save'>;
   project: ProjectRelationships;
   index: Pick<HistoryIndex, 'totals'>;
@@ -18,7 +18,7 @@ export interface SnapshotWriterDeps {
 }
 
 /** Projects parts of the history, and saves them with the totals of the whole. */
-export function createSnapshotWriter(statePath: string, device: string, deps: SnapshotWriterDeps) {
+export function createSnapshotWriter(statePath: string, device: string, deps: SnapshotWriterDependencies) {
   const { relationsStore, index, now } = deps;
   let saved: Totals | null = null;
 

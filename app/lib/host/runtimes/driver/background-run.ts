@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Manifest } from '../../../contracts/profile.js';
 import { isAlive } from '../../processes.js';
-import type { Manifest } from './conversation.js';
 
 /** The outcome is there as soon as `code` is. Whoever writes `pid` first is the one that calls. */
 const script = `d=$1; shift; set -C; echo $$ 2>/dev/null >"$d/pid" || exit 0; set +C
@@ -30,7 +30,10 @@ export async function startRun(
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeFile(join(folder, 'message'), message, { mode: 0o600 });
   const child = spawn('/bin/sh', ['-c', script, 'tavirn-run', folder, ...command], {
-    ...{ cwd, detached: true, stdio: 'ignore', env },
+    cwd,
+    detached: true,
+    stdio: 'ignore',
+    env,
   });
   // Without a shell no `pid` appears.
   child.on('error', () => {}).unref();

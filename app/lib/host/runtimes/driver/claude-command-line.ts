@@ -2,9 +2,11 @@ import { constants, existsSync } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { changeExecution } from '../../../../integrations/local-runtime-origin/executions.js';
 import { Failure } from '../../../contracts/failure.js';
+import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
+import { parseJSON } from '../../../domain/json.js';
+import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from './background-run.js';
-import { executableOf, type Manifest } from './conversation.js';
 import type { Delivery, Road } from './driver.js';
 
 interface Dependencies {
@@ -60,7 +62,7 @@ function progress(run: ReturnType<typeof lookAtRun>): Partial<ExecutionRecord> |
 }
 
 function outcome(code: string, output: string): Partial<ExecutionRecord> {
-  const { is_error, permission_denials } = resultIn(output);
+  const { is_error, permission_denials } = parseJSON(output) ?? {};
   const refused = Array.isArray(permission_denials) ? permission_denials : [];
   const permission_tools = [...new Set(refused.map((denial) => String(denial?.tool_name)))].slice(0, 20);
   if (permission_tools.length) {
@@ -69,12 +71,4 @@ function outcome(code: string, output: string): Partial<ExecutionRecord> {
   }
   if (code === '0' && is_error === false) return { phase: 'done' };
   return { phase: 'failed', error: neverRan(code) ? 'runtime_execution_not_started' : 'runtime_execution_failed' };
-}
-
-function resultIn(output: string): { is_error?: unknown; permission_denials?: any[] } {
-  try {
-    return (JSON.parse(output) as object | null) ?? {};
-  } catch {
-    return {};
-  }
 }

@@ -2,7 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { claudeInstallation } from '../../../../../test/support/claude-installation.js';
+import { claudeInstallation } from '../../../../../test/support/agents/installations.js';
 import { executable } from '../../../../../test/support/executables.js';
 import { changePrivate, readPrivate, sessionFile } from '../../../../integrations/local-runtime-origin/binding.js';
 import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
@@ -31,7 +31,12 @@ async function begin({ desktop = false } = {}) {
   const driver = createRuntimeDriver({ environment: () => environment, now: Date.now, wait: pause });
   const order = (reference: string, message = 'Feedback') => ({ context, reference: reference.repeat(64), message });
   return {
-    ...{ ...installation, manifest, conversation, context, driver, order },
+    ...installation,
+    manifest,
+    conversation,
+    context,
+    driver,
+    order,
     send: (reference: string, message?: string) => driver.send(manifest, order(reference, message)),
     async outcome(reference: string) {
       let answer = await driver.observe(manifest, order(reference));
@@ -56,8 +61,7 @@ test('a message arrives once, however often it is sent', async () => {
   expect(await outcome('a')).toEqual({ status: 'ok' });
   expect(await send('a')).toEqual({ status: 'ok' });
   expect(heardMessages()).toEqual(['Feedback']);
-  const test = { context, id: 'test', message: 'Are you there?' };
-  expect(await driver.runRuntime('test', manifest, test)).toEqual({ status: 'ok' });
+  expect(await driver.runRuntime(manifest, context, 'test', 'Are you there?')).toEqual({ status: 'ok' });
 });
 
 test('tells what the agent was refused, and that nobody knows what a killed one did', async () => {

@@ -1,39 +1,23 @@
-import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { installCodex } from '../../../../../test/support/codex.js';
-import { listenAsDesktop } from '../../../../../test/support/plugin-desktop.js';
-import { placeRuntimePrograms } from '../../../../../test/support/runtime-programs.js';
-import { temporaryFolder } from '../../../../../test/support/temporary.js';
+import { codexInstallation } from '../../../../../test/support/agents/installations.js';
 import { codeOf } from '../../../contracts/failure.js';
-import { createCodexSetup } from '../codex-setup.js';
-import { createAgentCommands } from '../runtime-host.js';
 import { createRuntimeDriver } from './driver.js';
 
 async function begin() {
-  const application = temporaryFolder();
-  const socket = join(temporaryFolder(), 'agent.sock');
-  const [codex] = await Promise.all([installCodex(), placeRuntimePrograms(application)]);
-  const environment = () => ({ PATH: process.env.PATH });
-  const install = createCodexSetup({
-    ...{ run: createAgentCommands(environment, 'CODEX_HOME'), userHome: temporaryFolder() },
-    shipped: () => join(application, 'dist/integrations/local-runtime-origin'),
-  });
-  const manifest = await install({
-    ...{ directory: join(temporaryFolder(), 'a'), service: 'https://s.example', space: 's', socket },
-    ...{ binary: codex.launcher, node: process.execPath, home: codex.home, runVersion: () => '' },
-  });
+  const { codex, install, fallSilent } = await codexInstallation();
+  const manifest = await install();
   const { instanceId, profile } = manifest;
-  const desktop = await listenAsDesktop(socket, () => manifest);
   const start = Date.now();
   // Five times as fast: it takes its time to say again what it has said before.
   const now = () => start + (Date.now() - start) * 5;
-  const driver = createRuntimeDriver({ environment, now, wait: pause });
+  const driver = createRuntimeDriver({ environment: () => ({ PATH: process.env.PATH }), now, wait: pause });
   const order = (id: string, reference: string) => ({
     context: { runtime: 'codex', instanceId, profile, host: 'desktop', conversationRef: id, sessionRef: id } as const,
-    ...{ reference: reference.repeat(64), message: 'Feedback' },
+    reference: reference.repeat(64),
+    message: 'Feedback',
   });
-  return { codex, manifest, driver, order, ...desktop };
+  return { codex, manifest, driver, order, fallSilent };
 }
 
 test('tells when Codex waits for its user, and when it lost a message with its app server', async () => {

@@ -1,17 +1,12 @@
 import { join } from 'node:path';
-import { digest, readConfig, readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
+import { readConfig, readPrivate, sessionsFolder } from '../../../../integrations/local-runtime-origin/binding.js';
 import { birthOf } from '../../../../integrations/local-runtime-origin/processes.js';
 import { Failure } from '../../../contracts/failure.js';
-import type { Frozen, RuntimeManifest } from '../../../contracts/profile.js';
+import type { Manifest } from '../../../contracts/profile.js';
 import type { SessionRecord } from '../../../contracts/runtimes/installation.js';
 import type { WorkContext } from '../../../data-contracts/index.js';
+import { sha256 } from '../../../domain/facts.js';
 import { unlessMissing } from '../../files.js';
-
-export type Manifest = Frozen<RuntimeManifest>;
-
-/** Claude Desktop's conversations can't be reached as the others are, and lie apart. */
-const folderOf = ({ runtime, host }: WorkContext) =>
-  runtime === 'claude-code' && host === 'desktop' ? 'desktop-sessions' : 'sessions';
 
 /** What the runtime has told of a conversation, provided that it still belongs to this installation. */
 export async function findConversation(manifest: Manifest, context: WorkContext): Promise<SessionRecord> {
@@ -20,8 +15,8 @@ export async function findConversation(manifest: Manifest, context: WorkContext)
   const config = own ? await readConfig(configFile) : undefined;
   if (!installationId || config?.installationId !== installationId) throw new Failure('runtime_instance_unavailable');
 
-  const { conversationRef = '', host } = context;
-  const file = join(root, folderOf(context), `${digest(conversationRef)}.json`);
+  const { conversationRef = '', runtime, host } = context;
+  const file = join(sessionsFolder(root, runtime, host), `${sha256(conversationRef)}.json`);
   const record = await unlessMissing(readPrivate<SessionRecord>(file));
   if (!record || record.deleted) throw new Failure('original_session_not_found');
   const same = record.context.conversationRef === conversationRef && record.context.host === host;
@@ -32,7 +27,3 @@ export async function findConversation(manifest: Manifest, context: WorkContext)
 
 export const isBusy = ({ busy, pid, born }: SessionRecord): boolean =>
   Boolean(busy && pid && born && birthOf(pid) === born);
-
-/** A connection may have an executable of its own. */
-export const executableOf = ({ binary = '', connections }: Manifest, host: string): string =>
-  connections?.[host]?.binary ?? binary;

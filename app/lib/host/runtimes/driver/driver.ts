@@ -1,18 +1,19 @@
-import { digest } from '../../../../integrations/local-runtime-origin/binding.js';
-import { changeExecution, executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
 import { rm } from 'node:fs/promises';
+import { changeExecution, executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
 import { Failure } from '../../../contracts/failure.js';
-import type { DriverAnswer, DriverInput } from '../../../contracts/runtimes/runtime-driver.js';
+import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
+import type { DriverAnswer, DriverInput } from '../../../contracts/runtimes/runtime-driver.js';
 import type { Now } from '../../../contracts/time.js';
 import type { WorkContext } from '../../../data-contracts/index.js';
+import { sha256 } from '../../../domain/facts.js';
 import { createClaudeCommandLine } from './claude-command-line.js';
 import { claudeDesktop } from './claude-desktop.js';
 import { createCodex } from './codex.js';
-import { findConversation, isBusy, type Manifest } from './conversation.js';
+import { findConversation, isBusy } from './conversation.js';
+import { answerOf, beginExecution, readExecution } from './executions.js';
 import { createHermesCommandLine } from './hermes-command-line.js';
 import { createHosted } from './hosted.js';
-import { answerOf, beginExecution, readExecution } from './executions.js';
 
 /** A delivery to a conversation that is there. */
 export interface Delivery {
@@ -132,12 +133,8 @@ export function createRuntimeDriver({ environment, now, wait }: Dependencies) {
     observe,
 
     /** "ok" once the conversation has answered a message of a person who tries the connection. */
-    async runRuntime(
-      _command: 'test',
-      manifest: Manifest,
-      { context, id, message }: { context: WorkContext; id: string; message: string },
-    ): Promise<DriverAnswer> {
-      const input = { context, reference: digest(`test:${id}`), message };
+    async runRuntime(manifest: Manifest, context: WorkContext, id: string, message: string): Promise<DriverAnswer> {
+      const input = { context, reference: sha256(`test:${id}`), message };
       const until = now() + testLimit;
       let answer = await send(manifest, input);
       while (answer.status === 'pending' && now() < until) answer = await observe(manifest, input);
@@ -145,5 +142,3 @@ export function createRuntimeDriver({ environment, now, wait }: Dependencies) {
     },
   };
 }
-
-export type RuntimeDriver = ReturnType<typeof createRuntimeDriver>;

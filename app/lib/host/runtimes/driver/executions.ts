@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { readPrivate, writePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
 import { systemCode } from '../../../contracts/failure.js';
-import type { DriverAnswer } from '../../../contracts/runtimes/runtime-driver.js';
 import type { ExecutionRecord, NativeContext } from '../../../contracts/runtimes/installation.js';
+import type { DriverAnswer } from '../../../contracts/runtimes/runtime-driver.js';
 import { unlessMissing } from '../../files.js';
 
 export const readExecution = (root: string, reference: string): Promise<ExecutionRecord | null> =>
@@ -17,7 +17,13 @@ export async function beginExecution(
   now: number,
 ): Promise<boolean> {
   const record: ExecutionRecord = {
-    ...{ reference, context, phase: 'queued', error: '', queue_accepted: false, resumed: false, started: now },
+    reference,
+    context,
+    phase: 'queued',
+    error: '',
+    queue_accepted: false,
+    resumed: false,
+    started: now,
   };
   try {
     await writePrivate(executionFile(root, reference), record, { createOnly: true });

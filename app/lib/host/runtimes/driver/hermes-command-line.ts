@@ -1,11 +1,12 @@
 import { changePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { executionFile, markedMessage } from '../../../../integrations/local-runtime-origin/executions.js';
 import { Failure } from '../../../contracts/failure.js';
+import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
+import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { createHermesRuntime, goOn, type HermesConversation } from '../hermes-runtime.js';
 import { createAgentCommands } from '../runtime-host.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from './background-run.js';
-import { executableOf, type Manifest } from './conversation.js';
 import type { Delivery, Road } from './driver.js';
 
 interface Dependencies {

@@ -3,13 +3,14 @@ import type { HostAction, HostAnswer } from '../../../../integrations/hosted-run
 import { localRequest, readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { changeExecution } from '../../../../integrations/local-runtime-origin/executions.js';
 import { codeOf, Failure } from '../../../contracts/failure.js';
+import type { Manifest } from '../../../contracts/profile.js';
 import type {
   ExecutionRecord,
   RuntimeConnectionConfig,
   SessionRecord,
 } from '../../../contracts/runtimes/installation.js';
 import type { Now } from '../../../contracts/time.js';
-import { findConversation, type Manifest } from './conversation.js';
+import { findConversation } from './conversation.js';
 import type { Road } from './driver.js';
 import { quietStart } from './executions.js';
 

@@ -2,8 +2,8 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { codeOf, Failure } from '../../../contracts/failure.js';
+import type { Manifest } from '../../../contracts/profile.js';
 import { scriptModeVariable, type DriverAnswer, type DriverInput } from '../../../contracts/runtimes/runtime-driver.js';
-import type { Manifest } from './conversation.js';
 import { createRuntimeDriver } from './driver.js';
 
 /** One step for the Bridge: `<command> <manifest.json>`, the input on standard input, one JSON line back. */

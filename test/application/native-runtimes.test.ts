@@ -1,0 +1,81 @@
+import { copyFileSync, mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { Codex } from '../../service/agents/codex/index.js';
+import { installClaude, installCodex } from '../support/agents/agents.js';
+import { applicationWithAgent } from '../support/agents/application.js';
+
+type Native = Pick<Codex, 'open' | 'transcript'>;
+const url = 'https://github.com/ann/garden/pull/7';
+
+test.each([
+  ['claude-code', installClaude],
+  ['codex', installCodex],
+])(
+  'feedback reaches the conversation of %s that made the work, whose answer closes the delivery',
+  async (runtime, install) => {
+    const { service, agent, application, panelOf, receipts } = await applicationWithAgent<Native>(install);
+    const ask = panelOf(runtime);
+    const [found] = await ask('scan');
+    expect(found).toMatchObject({ kind: 'cli', installed: false });
+    const { connectionId } = await ask('add', { candidateId: found!.id });
+
+    const conversation = await agent.open();
+    const { steps } = await conversation.say(`Look after ${url}`);
+    expect(steps).toMatchObject([{ answer: { status: 'verified' } }]);
+    expect(await ask('list')).toMatchObject([{ connectionId, kind: 'cli', ready: true }]);
+    await conversation.close();
+
+    await application.tavirn.start();
+    service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
+    const delivered = () => agent.transcript(conversation.id)[1];
+    await expect.poll(delivered).toBeDefined();
+    expect(delivered()!.message).toContain('Please water the roses.');
+    expect(delivered()!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
+    expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
+    const outcomes = () => service.control.seen().filter(({ call }) => call.endsWith('/receipts'));
+    await expect.poll(outcomes).toMatchObject([{ data: { items: [{ action: 'ack' }] } }]);
+  },
+);
+
+test('adding it again brings back what got lost, and nothing else changes', async () => {
+  const { agent, panelOf } = await applicationWithAgent(installClaude);
+  const ask = panelOf('claude-code');
+  const add = async () => ask('add', { candidateId: (await ask('scan'))[0]!.id });
+  const { connectionId } = await add();
+  expect(await add()).toEqual({ connectionId, existing: true });
+  rmSync(agent.files.settings);
+  expect(await add()).toEqual({ connectionId, existing: true });
+  const conversation = await agent.open();
+  expect(await conversation.say(`Look after ${url}`)).toMatchObject({ steps: [{ answer: { status: 'verified' } }] });
+});
+
+test('the desktop application proves that it can call, and be called', async () => {
+  const { home, agent, panelOf } = await applicationWithAgent(installCodex, { macOS: true });
+  const ask = panelOf('codex');
+  const resources = join(home, 'Applications/Codex.app/Contents/Resources');
+  mkdirSync(resources, { recursive: true });
+  copyFileSync(agent.launcher, join(resources, 'codex'));
+  const [cli, desktop] = await ask('scan');
+  expect([cli, desktop]).toMatchObject([{ kind: 'cli' }, { kind: 'desktop' }]);
+  await ask('add', { candidateId: cli!.id });
+  const [, there] = await ask('scan');
+  const { connectionId } = await ask('add', { candidateId: there!.id });
+
+  const { testId } = await ask('start-connection-check', { connectionId });
+  const conversation = await agent.openInApplication();
+  await conversation.say(`Call tavirn_origin with action: check_connection and request_id: ${testId}`);
+  const state = () => ask('connection-check-status', { connectionId, testId });
+  await expect.poll(state).toEqual({ status: 'ok' });
+  // The turn ends after the call that counts.
+  await expect
+    .poll(() => agent.transcript(conversation.id))
+    .toMatchObject([
+      { steps: [{ answer: { status: 'connection_test_queued' } }] },
+      { steps: [{ answer: { status: 'connection_verified' } }] },
+    ]);
+  expect(await ask('list')).toMatchObject([
+    { kind: 'cli', ready: false },
+    { connectionId, ready: true },
+  ]);
+});
