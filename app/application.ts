@@ -3,6 +3,7 @@ import { composeArtifacts, type Artifacts } from './composition/artifacts.js';
 import { composeCoordination, type Coordination } from './composition/coordination.js';
 import { composeDesktop, type Desktop } from './composition/desktop.js';
 import { composeGround } from './composition/ground.js';
+import { processSurroundings } from './composition/ground/surroundings.js';
 import { joined } from './composition/joined.js';
 import { later } from './composition/later.js';
 import { composeOpenClaw, type OpenClaw } from './composition/openclaw.js';
@@ -11,7 +12,6 @@ import { composeRouter, type Router } from './composition/router.js';
 import { composeRuntimes, type Runtimes } from './composition/runtimes.js';
 import { composeSources } from './composition/sources.js';
 import { composeStorage, type Storage } from './composition/storage.js';
-import { processSurroundings } from './composition/surroundings.js';
 import type { Shell } from './shell/shell.js';
 
 /**

@@ -1,8 +1,8 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { applicationIdentifier } from './composition/build.js';
-import { scriptModeVariable } from './lib/contracts/runtimes/runtime-driver.js';
+import { applicationIdentifier } from './composition/ground/build.js';
 import { codeOf, Failure, systemCode } from './lib/contracts/failure.js';
+import { scriptModeVariable } from './lib/contracts/runtimes/runtime-driver.js';
 import { supportsVersion } from './lib/domain/version.js';
 import { readApplicationMetadata } from './lib/host/application-files.js';
 import { createLinuxShell } from './shell/linux-shell.js';

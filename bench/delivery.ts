@@ -9,7 +9,7 @@ import { createOpenClaw, type OpenClaw } from '../service/agents/openclaw/index.
 import { startService, type LocalService } from '../service/server.js';
 import { driveWindow, type DrivenWindow } from '../test/support/web-driver.js';
 import { memoryOf, workOf } from './processes.js';
-import { judge, median, timed } from './store/measure.js';
+import { judge, judgeFigure, median, timed, type Figure } from './measure.js';
 
 /** So long the Bridge waits for more remarks before it tells the agent. */
 const gathering = 3000;
@@ -48,7 +48,7 @@ export async function run([rounds = '7']: string[]): Promise<boolean> {
     const idle = await measureIdle(application, bare);
     await ask('stop');
     const many = await measureBacklog(service, openclaw, chats, () => ask('start'));
-    return [judge(one), judge(many), ...idle.map(judgeShare)].every(Boolean);
+    return [judge(one), judge(many), ...idle.map(judgeFigure)].every(Boolean);
   } finally {
     await Promise.all([application.stop(), bare.stop(), openclaw.stop()]);
     await service.stop();
@@ -131,33 +131,15 @@ async function measureBacklog(
   return { name: `${count} waiting comments`, own: [own], floor: [floor + gathering], ratio: 3 };
 }
 
-interface Share {
-  name: string;
-  own: number;
-  floor: number;
-  /** The most that all processes may take together. */
-  goal: number;
-  unit: string;
-}
-
 /** The application in its open window beside a bare one, for the same time. */
-async function measureIdle(...windows: [DrivenWindow, DrivenWindow]): Promise<Share[]> {
+async function measureIdle(...windows: [DrivenWindow, DrivenWindow]): Promise<Figure[]> {
   const ids = windows.map((window) => window.processes()[0]!.id);
   const before = ids.map(workOf);
   await pause(idleSeconds * 1000);
   const [load, bareLoad] = ids.map((id, index) => (workOf(id) - before[index]!) / idleSeconds / 10);
   const [memory, bareMemory] = ids.map(memoryOf);
   return [
-    { name: 'Load while nothing happens', own: load!, floor: bareLoad!, goal: 1, unit: '% of a core' },
-    { name: 'Memory of all processes', own: memory!, floor: bareMemory!, goal: 350, unit: 'MB' },
+    { name: 'Load while nothing happens', value: load!, floor: bareLoad!, goal: 1, unit: '% of a core' },
+    { name: 'Memory of all processes', value: memory!, floor: bareMemory!, goal: 350, unit: 'MB' },
   ];
-}
-
-function judgeShare({ name, own, floor, goal, unit }: Share): boolean {
-  const verdict = own <= goal ? 'holds' : 'MISSED';
-  const ratio = floor ? (own / floor).toFixed(1) : '-';
-  console.log(
-    `${name.padEnd(30)} ${own.toFixed(1)} ${unit}, bare window ${floor.toFixed(1)}, ratio ${ratio}, goal ${goal}: ${verdict}`,
-  );
-  return own <= goal;
 }

@@ -1,11 +1,14 @@
-import { spawn, type ChildProcess } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
+import { end } from '../service/agents/processes.js';
 import { driveWindow } from '../test/support/web-driver.js';
+import { median } from './measure.js';
 import { memoryOf } from './processes.js';
 
 /** What a bare window with such a bridge showed on a quiet machine. */
@@ -50,7 +53,7 @@ export async function run([runs = '5', program = 'dist/main.js']: string[]): Pro
     }
     return judge(measured.bare, measured.application);
   } finally {
-    await ended(screen);
+    await end(screen);
     await rm(folder, { recursive: true, force: true });
   }
 }
@@ -69,7 +72,7 @@ async function measureStart(file: string, env: NodeJS.ProcessEnv, picture: strin
     await pause(2000);
     return { paint, memory: memoryOf(child.pid!) };
   } finally {
-    await ended(child, 'SIGKILL');
+    await end(child, () => child.kill('SIGKILL'));
   }
 }
 
@@ -116,15 +119,4 @@ function judge(bare: Figures[], application: Figures[]): boolean {
     return holds;
   });
   return results.every(Boolean);
-}
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!;
-
-const pause = (milliseconds: number) => new Promise((next) => setTimeout(next, milliseconds));
-
-async function ended(child: ChildProcess, signal?: NodeJS.Signals): Promise<void> {
-  if (child.exitCode !== null || child.signalCode !== null) return;
-  const exit = new Promise((done) => child.once('exit', done));
-  child.kill(signal);
-  await exit;
 }

@@ -10,7 +10,7 @@ import { buildHistory, comment } from './store/history.js';
 import { settled } from './store/settle.js';
 import { measureExport, measureList, measureProjection, measureTimeline } from './store/timelines.js';
 import { measureBatches, measureClearing, measureLongComment, measureOpening } from './store/upkeep.js';
-import { judge, longestBlock, measure, timed, type Goal } from './store/measure.js';
+import { judge, longestBlock, measure, timed, type Goal } from './measure.js';
 
 const allowedBlock = 50;
 

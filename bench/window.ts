@@ -1,47 +1,35 @@
 import type { Page } from 'playwright-core';
 import { openBuiltWindow, type BuiltWindow } from '../test/support/built-window.js';
 import type { ScriptedBridge } from '../test/support/scripted-window/bridge.js';
+import { judgeFigure, median, type Figure } from './measure.js';
 
 const frame = 1000 / 60;
 const rounds = 7;
 const idleSeconds = 10;
 
-interface Figure {
-  name: string;
-  value: number;
-  goal: number;
-  unit: string;
-}
-
 /** The built page in the system's Chromium, with a scripted main process that answers at once. */
-export async function run(_args: string[]): Promise<boolean> {
+export async function run(): Promise<boolean> {
   const built = await openBuiltWindow();
   try {
     const figures: Figure[] = [
-      { name: 'painted page to usable sign-in', value: await median(() => signIn(built)), goal: 100, unit: 'ms' },
-      { name: 'a click answered', value: await median(() => click(built)), goal: frame, unit: 'ms' },
-      { name: 'an event in its drawer', value: await median(() => openEvent(built)), goal: 2 * frame, unit: 'ms' },
-      { name: 'the next page of events', value: await median(() => turnPage(built)), goal: 2 * frame, unit: 'ms' },
+      { name: 'painted page to usable sign-in', value: await usually(() => signIn(built)), goal: 100, unit: 'ms' },
+      { name: 'a click answered', value: await usually(() => click(built)), goal: frame, unit: 'ms' },
+      { name: 'an event in its drawer', value: await usually(() => openEvent(built)), goal: 2 * frame, unit: 'ms' },
+      { name: 'the next page of events', value: await usually(() => turnPage(built)), goal: 2 * frame, unit: 'ms' },
       { name: 'a hidden page', value: await hiddenRequests(built), goal: 0, unit: 'requests' },
       { name: 'an idle window', value: await idleShare(built), goal: 1, unit: '% of a core' },
       { name: 'script of the page', value: built.scriptBytes / 1000, goal: 400, unit: 'kB' },
     ];
-    for (const { name, value, goal, unit } of figures) {
-      const verdict = value <= goal ? 'holds' : 'MISSED';
-      console.log(
-        `${name.padEnd(32)} ${value.toFixed(1).padStart(7)} ${unit.padEnd(12)} goal ${goal.toFixed(0)}  ${verdict}`,
-      );
-    }
-    return figures.every(({ value, goal }) => value <= goal);
+    return figures.map(judgeFigure).every(Boolean);
   } finally {
     await built.stop();
   }
 }
 
-async function median(measure: () => Promise<number>): Promise<number> {
+async function usually(measure: () => Promise<number>): Promise<number> {
   const values: number[] = [];
   for (let round = 0; round < rounds; round++) values.push(await measure());
-  return values.sort((a, b) => a - b)[Math.floor(rounds / 2)]!;
+  return median(values);
 }
 
 async function withPage<Answer>(

@@ -12,7 +12,7 @@ export const drainRequested = new Promise<void>((done) => (request = done));
 export function watchForDrain(): void {
   process.on('SIGUSR1', request);
   // Developers may have a debugger in every process from its start.
-  if (/inspect|require|import/.test(process.env.NODE_OPTIONS ?? '')) return;
+  if (inspector.url() && /inspect|require|import/.test(process.env.NODE_OPTIONS ?? '')) return;
   const look = setInterval(() => {
     if (!inspector.url()) return;
     clearInterval(look);

@@ -1,4 +1,4 @@
-import { codeOf } from '../app/lib/contracts/failure.js';
+import { codeOf, isCode } from '../app/lib/contracts/failure.js';
 
 interface Command {
   /** Works for the account whose bridge.json comes first: -config <file>. */
@@ -35,7 +35,7 @@ export async function perform(args: string[]): Promise<void> {
 
 /** One code and nothing else: the desktop shows it, and details could hold secrets. */
 function fail(code: string): void {
-  process.stderr.write(`${/^[a-z][a-z0-9_]{1,100}$/.test(code) ? code : 'bridge_operation_failed'}\n`);
+  process.stderr.write(`${isCode(code) ? code : 'bridge_operation_failed'}\n`);
   // Whatever else may still be going on.
   process.exit(1);
 }

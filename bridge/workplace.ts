@@ -1,9 +1,9 @@
 import { systemTimers } from '../app/lib/contracts/time.js';
 import { signalDatabaseFile } from '../app/lib/repositories/reception/signal-inbox.js';
 import type { Assignment } from './configuration.js';
-import { createOutbox } from './outbox.js';
+import { createOutbox } from './desktop/outbox.js';
+import type { Say } from './desktop/status-lines.js';
 import { settleSignals } from './roads/inbox.js';
-import type { Say } from './status-lines.js';
 import { createLedger } from './store/ledger.js';
 import { openStore, storeFile } from './store/store.js';
 

@@ -18,7 +18,7 @@ const node = { platform: 'node', format: 'esm', target: 'node20', external, bann
 const parts = {
   // In parts, since the window's helper starts before most of the application is read.
   main: () => script('app/main.ts', 'main', { ...node, splitting: true, chunkNames: 'main-[hash]' }),
-  'storage-worker': () => script('app/lib/repositories/storage/worker.ts', 'storage-worker', node),
+  'storage-worker': () => script('app/lib/repositories/storage/upgrade/worker.ts', 'storage-worker', node),
   // The Bridge: each of its commands reads only what it needs.
   receiver: () => script('bridge/main.ts', 'receiver', { ...node, splitting: true, chunkNames: 'receiver-[hash]' }),
   service: () => script('service/main.ts', 'service', node),

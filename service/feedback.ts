@@ -59,7 +59,7 @@ export function createFeedback({ data }: Store, push: Push) {
 
     const binding = activeBinding(account, externalId);
     if (binding) {
-      const { id, device, runtime = 'openclaw' } = binding;
+      const { id, device, runtime } = binding;
       const task = { ...item, message: JSON.stringify(message), binding_id: id, binding_version: 1 };
       (account.tasks ??= []).push({ device, runtime, status: 'offered', item: task });
       push.send(account, { type: 'dispatches_changed' }, device);

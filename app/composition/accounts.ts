@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { hostname } from 'node:os';
+import type { RequestHandlers } from '../bridge/registry.js';
 import { createAccountContexts } from '../lib/application/account/account-context.js';
 import { createAccountOverview } from '../lib/application/account/account-overview.js';
 import { createAccountService } from '../lib/application/account/account-session.js';
 import { createDeviceRoutes } from '../lib/application/account/device-routes.js';
 import { createOfficialAuthorization } from '../lib/application/account/official-authorization.js';
-import { createMaintenanceReactions, createServiceMonitor } from '../lib/application/account/service-monitor.js';
 import { createPreferencesService, type PreferencesService } from '../lib/application/account/preferences.js';
+import { createMaintenanceReactions, createServiceMonitor } from '../lib/application/account/service-monitor.js';
 import { createAccountAvatar } from '../lib/clients/account/account-avatar.js';
 import { createDeviceStateClient } from '../lib/clients/account/device-state.js';
 import { createOfficialAuthorizationClient, createServiceMaintenanceClient } from '../lib/clients/account/official.js';
@@ -21,13 +22,12 @@ import { partition } from '../lib/domain/account/account-scope.js';
 import { createAccountFiles } from '../lib/host/account/account-files.js';
 import { authorizationProof, createAuthorizationListener } from '../lib/host/account/authorization-listener.js';
 import { createDeviceRouteStore } from '../lib/host/account/device-route-store.js';
-import { setLoginItem } from '../lib/host/desktop/login-item.js';
 import { createPreferencesStorage } from '../lib/host/account/preferences-file.js';
+import { setLoginItem } from '../lib/host/desktop/login-item.js';
 import { cancelledBy } from '../lib/infrastructure/http.js';
-import type { RequestHandlers } from '../bridge/registry.js';
-import { applicationIdentifier } from './build.js';
+import { createServiceRequest } from './accounts/service-request.js';
 import type { Ground } from './ground.js';
-import { createServiceRequest } from './service-request.js';
+import { applicationIdentifier } from './ground/build.js';
 
 interface Needs {
   ground: Ground;

@@ -13,6 +13,7 @@ import type { ListedReview } from '../lib/contracts/artifacts/relationship-views
 import type { DomainContext } from '../lib/contracts/domain-context.js';
 import { Failure } from '../lib/contracts/failure.js';
 import type { OperationLease } from '../lib/contracts/operations.js';
+import { withIntegration } from '../lib/domain/openclaw/integration.js';
 import { writeTimelineFile } from '../lib/host/artifacts/timeline-file.js';
 import type { ExecutionAdminHost } from '../lib/host/reception/execution-admin.js';
 import { createArtifactRouting } from '../lib/repositories/artifacts/artifact-routing.js';
@@ -87,11 +88,7 @@ export function composeArtifacts(needs: Needs) {
     executor: () => reception.commands,
     async saveVerified({ owner, assertCurrent }) {
       if (owner.integration?.verified) return;
-      await account.update(
-        (profile) =>
-          profile.integration ? { ...profile, integration: { ...profile.integration, verified: true } } : profile,
-        assertCurrent,
-      );
+      await account.update((profile) => withIntegration(profile, { verified: true }), assertCurrent);
       coordination.refresh({ updates: false }).catch(() => {});
       publish('agents.changed');
     },

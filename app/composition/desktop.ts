@@ -25,14 +25,14 @@ import english from '../locales/en.json' with { type: 'json' };
 import { translate } from '../locales/translation.js';
 import type { Accounts } from './accounts.js';
 import type { Coordination } from './coordination.js';
+import { createStartUp } from './desktop/start-up.js';
+import { clearWindowSession } from './desktop/window-session.js';
 import type { Ground } from './ground.js';
 import type { OpenClaw } from './openclaw.js';
 import type { Reception } from './reception.js';
 import type { Runtimes } from './runtimes.js';
 import type { Sources } from './sources.js';
-import { createStartUp } from './start-up.js';
 import type { Storage } from './storage.js';
-import { clearWindowSession } from './window-session.js';
 
 interface Needs {
   ground: Ground;

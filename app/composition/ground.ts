@@ -16,11 +16,11 @@ import { readApplicationMetadata } from '../lib/host/application-files.js';
 import { createQuittableVault } from '../lib/host/quittable-vault.js';
 import { createSecureStorage } from '../lib/host/secure-storage.js';
 import type { Shell } from '../shell/shell.js';
-import { readBuild } from './build.js';
-import { createEnvironments } from './environments.js';
-import { createLocations } from './locations.js';
-import { secretsOf } from './secrets.js';
-import type { Surroundings } from './surroundings.js';
+import { readBuild } from './ground/build.js';
+import { createEnvironments } from './ground/environments.js';
+import { createLocations } from './ground/locations.js';
+import { secretsOf } from './ground/secrets.js';
+import type { Surroundings } from './ground/surroundings.js';
 
 interface Needs {
   shell: Shell;

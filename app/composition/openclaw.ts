@@ -1,9 +1,10 @@
 import type { RequestHandlers } from '../bridge/registry.js';
 import type { AgentAccess } from '../lib/application/runtimes/agent-access.js';
 import type { FullStatus } from '../lib/contracts/desktop-status.js';
+import { latestRecord } from '../lib/domain/openclaw/integration.js';
 import { later } from './later.js';
-import { composeIntegration } from './openclaw-integration.js';
-import { composePlugins, type PluginNeeds, type Plugins } from './plugins.js';
+import { composeIntegration } from './openclaw/integration.js';
+import { composePlugins, type PluginNeeds, type Plugins } from './openclaw/plugins.js';
 
 interface Needs extends PluginNeeds {
   runtimes: PluginNeeds['runtimes'] & { access: AgentAccess };
@@ -41,9 +42,8 @@ export function composeOpenClaw(needs: Needs) {
     const profile = ground.profile();
     const binding = ground.accountBinding();
     const operation = integration.operation();
-    const health = integration.health();
     return {
-      integration: (health?.binding === binding ? health.result : profile?.integration) ?? { installed: false },
+      integration: latestRecord(integration.health(), profile) ?? { installed: false },
       integrationOperation: operation?.binding === binding ? operation : null,
       openClawPaused: profile?.openClawPaused ?? false,
       pluginUpdate: accounts.session.state.connected && !operation?.running ? updates.snapshot() : null,

@@ -1,13 +1,13 @@
 import type { RequestHandlers } from '../bridge/registry.js';
-import { receiverStatus } from '../lib/application/reception/receiver-status.js';
-import { createSetupPreparation } from '../lib/application/reception/setup-preparation.js';
+import { receiverStatus } from '../lib/application/reception/receiver/receiver-status.js';
+import { createSetupPreparation } from '../lib/application/reception/receiver/setup-preparation.js';
 import type { DesktopStatus } from '../lib/contracts/desktop-status.js';
 import { Failure } from '../lib/contracts/failure.js';
 import type { RulesPolicy } from '../lib/contracts/openclaw/rules.js';
 import { integrationReady } from '../lib/domain/openclaw/integration.js';
-import { composeReceiver, type ReceiverNeeds } from './receiver.js';
-import { composeReminders } from './reminders.js';
-import { composeSignals, type SignalNeeds } from './signals.js';
+import { composeReceiver, type ReceiverNeeds } from './reception/receiver.js';
+import { composeReminders } from './reception/reminders.js';
+import { composeSignals, type SignalNeeds } from './reception/signals.js';
 
 interface Needs extends ReceiverNeeds, SignalNeeds {
   // Built later.

@@ -8,8 +8,8 @@ import type { Artifacts } from './artifacts.js';
 import type { Ground } from './ground.js';
 import type { OpenClaw } from './openclaw.js';
 import type { Reception } from './reception.js';
+import { createServiceCall } from './router/service-call.js';
 import type { Runtimes } from './runtimes.js';
-import { createServiceCall } from './service-call.js';
 import type { Sources } from './sources.js';
 
 interface Needs {

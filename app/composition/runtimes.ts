@@ -9,11 +9,11 @@ import type { OperationLifecycle } from '../lib/contracts/operations.js';
 import { systemTimers } from '../lib/contracts/time.js';
 import { createAgentProbe } from '../lib/host/openclaw/agent-probe.js';
 import type { Accounts } from './accounts.js';
-import { composeAgentConnections } from './agent-connections.js';
 import type { Ground } from './ground.js';
-import { composeNativeRuntimes } from './native-runtimes.js';
 import type { OpenClaw } from './openclaw.js';
 import type { Reception } from './reception.js';
+import { composeAgentConnections } from './runtimes/agent-connections.js';
+import { composeNativeRuntimes } from './runtimes/native-runtimes.js';
 
 interface Needs {
   ground: Ground;

@@ -1,7 +1,7 @@
 import { startIngestion } from '../../test/support/store/ingestion.js';
 import { partition } from '../../test/support/store/journal.js';
 import { device } from '../../test/support/store/records.js';
-import { timed } from './measure.js';
+import { timed } from '../measure.js';
 
 /* A process that only looks through a history, and tells how much memory that took. */
 

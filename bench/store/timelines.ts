@@ -15,7 +15,7 @@ import { sha256, writeCommit } from '../../test/support/store/journal.js';
 import { device } from '../../test/support/store/records.js';
 import { gateEntry, withStore } from './floors.js';
 import { comment } from './history.js';
-import { longestBlock, measure, type Goal } from './measure.js';
+import { longestBlock, measure, type Goal } from '../measure.js';
 
 const compact = { compact: true, timeline_view: 'activity' } as const;
 

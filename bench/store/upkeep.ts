@@ -8,7 +8,7 @@ import { startIngestion } from '../../test/support/store/ingestion.js';
 import { partition, receivedTask, sha256, writeCommit } from '../../test/support/store/journal.js';
 import { device } from '../../test/support/store/records.js';
 import { gateEntry } from './floors.js';
-import { longestBlock, measure, timed, type Goal } from './measure.js';
+import { longestBlock, measure, timed, type Goal } from '../measure.js';
 
 /** A folder for one measurement, empty or with a copy of a history's stores. */
 async function withFolder<Result>(

@@ -1,6 +1,6 @@
 import { codeOf } from '../../app/lib/contracts/failure.js';
 import type { Now } from '../../app/lib/contracts/time.js';
-import type { Say } from '../status-lines.js';
+import type { Say } from '../desktop/status-lines.js';
 
 /** These are about the agent as a whole, not about one conversation. */
 const outages = new Set(['original_session_unavailable', 'openclaw_local_gateway_required']);

@@ -1,5 +1,5 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
-import { callOffBinding } from '../settlements.js';
+import { callOffBinding } from '../delivery/settlements.js';
 import { alone } from './alone.js';
 
 /** The partition is that of the device; bridge.json may be older than both. */

@@ -2,7 +2,7 @@ import { parseArgs } from 'node:util';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import { statement } from '../../app/lib/repositories/storage/sqlite.js';
 import { readAssignment } from '../configuration.js';
-import { writeResults } from '../results.js';
+import { writeResults } from '../desktop/results.js';
 import { openStore, storeFile } from '../store/store.js';
 
 /** Notes which conversation made a pull request, as agents told it before there were bindings. */

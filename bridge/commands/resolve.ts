@@ -1,5 +1,5 @@
 import { parseArgs } from 'node:util';
-import { resolveTask } from '../settlements.js';
+import { resolveTask } from '../delivery/settlements.js';
 import { alone } from './alone.js';
 
 export async function command(args: string[], file: string): Promise<void> {

@@ -2,8 +2,8 @@ import type { Dispatch } from '../../app/lib/contracts/bridge.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import type { Timers } from '../../app/lib/contracts/time.js';
 import type { Assignment } from '../configuration.js';
+import type { Incoming } from '../delivery/intake.js';
 import { createErrand } from '../errand.js';
-import type { Incoming } from '../intake.js';
 import type { Dispatches } from '../store/dispatches.js';
 import type { ServiceCalls } from './service-calls.js';
 

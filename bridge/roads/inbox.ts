@@ -4,8 +4,8 @@ import type { SignalRecord } from '../../app/lib/contracts/reception/signals.js'
 import type { Now, TimerHandle, Timers } from '../../app/lib/contracts/time.js';
 import { githubConversation } from '../../app/lib/repositories/reception/signal-file.js';
 import { openDomainFile, statement, transaction } from '../../app/lib/repositories/storage/sqlite.js';
-import type { Payload } from '../feedback.js';
-import type { Incoming } from '../intake.js';
+import type { Payload } from '../delivery/feedback.js';
+import type { Incoming } from '../delivery/intake.js';
 import type { Ledger } from '../store/ledger.js';
 
 interface Needs {

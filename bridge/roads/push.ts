@@ -1,9 +1,9 @@
 import WebSocket from 'ws';
+import type { ReceiverRecord } from '../../app/lib/contracts/bridge.js';
 import { systemCode } from '../../app/lib/contracts/failure.js';
 import type { Now, TimerHandle, Timers } from '../../app/lib/contracts/time.js';
-import type { ReceiverRecord } from '../../app/lib/contracts/bridge.js';
 import { receptionRetryDelay, retryablePushError } from '../../app/lib/domain/reception/reception-state.js';
-import type { Say } from '../status-lines.js';
+import type { Say } from '../desktop/status-lines.js';
 import { serviceErrorOf } from './service-calls.js';
 
 interface Needs {

@@ -1,11 +1,10 @@
 import { request } from '../../app/lib/clients/transport.js';
 import type { ReceiverRecord } from '../../app/lib/contracts/bridge.js';
-import { codeOf } from '../../app/lib/contracts/failure.js';
+import { codeOf, isCode } from '../../app/lib/contracts/failure.js';
 import { startServiceError } from '../../app/lib/domain/reception/receiver-health.js';
-import { isCode } from '../../app/lib/domain/reception/receiver-record.js';
 import { retryableServiceError } from '../../app/lib/domain/reception/reception-state.js';
 import type { Assignment } from '../configuration.js';
-import type { Say } from '../status-lines.js';
+import type { Say } from '../desktop/status-lines.js';
 
 export type ServiceCalls = ReturnType<typeof createServiceCalls>;
 type Stage = NonNullable<ReceiverRecord['stage']>;

@@ -1,6 +1,6 @@
-import type { ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
 import type { WorkContext } from '../../app/lib/data-contracts/index.js';
-import type { Payload } from '../feedback.js';
+import type { ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
+import type { Payload } from '../delivery/feedback.js';
 
 /** The conversation that made the artifact. */
 export interface Target {

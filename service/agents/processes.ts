@@ -6,7 +6,7 @@ export const ownEnvironment = (): NodeJS.ProcessEnv =>
   Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('TAVIRN_')));
 
 /** Asks a process to end, unless it has, and waits for that. */
-export async function end(child: ChildProcess | undefined, ask = () => void child!.kill()): Promise<void> {
+export async function end(child: ChildProcess | undefined, ask: () => unknown = () => child!.kill()): Promise<void> {
   if (!child || child.exitCode !== null || child.signalCode !== null) return;
   const ended = once(child, 'exit');
   ask();

@@ -27,6 +27,6 @@ export async function openTerminal<Answer = Turn>(launcher: string, { args = [],
       child.stdin.write(`${message}\n`);
       return next();
     },
-    close: () => end(child, () => void child.stdin.end()),
+    close: () => end(child, () => child.stdin.end()),
   };
 }

@@ -48,6 +48,6 @@ export async function startToolServer({ command, args = [], env }: ToolServerSet
       if (isError) throw new Error(text);
       return JSON.parse(text);
     },
-    stop: () => end(child, () => void child.stdin.end()),
+    stop: () => end(child, () => child.stdin.end()),
   };
 }

@@ -10,7 +10,7 @@ import { temporaryFolder } from '../support/temporary.js';
 
 /** A receiver that doesn't stop is what makes a quit fail. */
 const { stopReceiver } = vi.hoisted(() => ({ stopReceiver: vi.fn(async () => {}) }));
-vi.mock(import('../../app/lib/application/reception/receiver.js'), async (original) => {
+vi.mock(import('../../app/lib/application/reception/receiver/receiver.js'), async (original) => {
   const { createReceiverService } = await original();
   return { createReceiverService: (deps) => Object.assign(createReceiverService(deps), { stop: stopReceiver }) };
 });

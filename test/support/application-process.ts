@@ -1,5 +1,5 @@
 import { createApplication } from '../../app/application.js';
-import type { Surroundings } from '../../app/composition/surroundings.js';
+import type { Surroundings } from '../../app/composition/ground/surroundings.js';
 import { createScriptedShell } from './scripted-shell.js';
 import { testVault } from './vault.js';
 

@@ -2,33 +2,20 @@ import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { build } from 'esbuild';
 import { expect, onTestFinished } from 'vitest';
 import { createApplication } from '../../app/application.js';
 import type { RequestName } from '../../app/bridge/requests.js';
-import type { Surroundings } from '../../app/composition/surroundings.js';
+import type { Surroundings } from '../../app/composition/ground/surroundings.js';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import type { Profile } from '../../app/lib/contracts/profile.js';
 import { createSecureStorage, openJSON, sealJSON, type SecureEnvelope } from '../../app/lib/host/secure-storage.js';
 import type { LocalService } from '../../service/server.js';
 import type { ApplicationTask } from './application-process.js';
+import { builtProgram } from './programs.js';
 import { createScriptedShell, type ScriptedShellOptions } from './scripted-shell.js';
 import { temporaryFolder } from './temporary.js';
 
 const repository = join(import.meta.dirname, '../..');
-let storageWorker: Promise<Uint8Array> | undefined;
-
-async function buildStorageWorker(): Promise<Uint8Array> {
-  const { outputFiles } = await build({
-    entryPoints: [join(repository, 'app/lib/repositories/storage/worker.ts')],
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    external: ['better-sqlite3'],
-    write: false,
-  });
-  return outputFiles[0]!.contents;
-}
 
 /** What the application reads of its build, made from the sources of this moment. */
 async function applicationFolder(): Promise<string> {
@@ -38,7 +25,10 @@ async function applicationFolder(): Promise<string> {
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ version: '1.0.0', type: 'module' }));
   writeFileSync(join(folder, 'dist/bridge-script.js'), '');
   cpSync(join(repository, 'app/integrations'), join(folder, 'dist/integrations'), { recursive: true });
-  writeFileSync(join(folder, 'dist/storage-worker.js'), await (storageWorker ??= buildStorageWorker()));
+  writeFileSync(
+    join(folder, 'dist/storage-worker.js'),
+    await builtProgram('app/lib/repositories/storage/upgrade/worker.ts'),
+  );
   return folder;
 }
 

@@ -53,7 +53,7 @@ function addresses(place: Place, read: number, id: number) {
 
 /** Also those that nobody here has started, after a relaunch. */
 export const applicationsOn = ({ folder }: Place) =>
-  startedWith(`TAVIRN_DESKTOP_TEST_DATA=${join(folder, 'data')}`).filter(({ command }) => command.includes('main.js'));
+  startedWith(`TAVIRN_DESKTOP_TEST_DATA=${join(folder, 'data')}`).filter(({ command }) => command.includes('dist/main.js'));
 
 /** Starts the built application as a user does, without a look into its window. */
 export function startProgram(place: Place) {

@@ -1,5 +1,6 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { executable } from './executables.js';
 import { temporaryFolder } from './temporary.js';
 
 const beginning = `
@@ -15,8 +16,7 @@ const beginning = `
 /** Stands where the Bridge stands, as a real process that lives until it is asked to end or its desktop is gone. */
 export function scriptedBridge(binary = join(temporaryFolder(), 'bridge')) {
   const program = `${binary}-program.cjs`;
-  mkdirSync(dirname(binary), { recursive: true });
-  writeFileSync(binary, `#!/bin/sh\nexec "${process.execPath}" --inspect-port=0 "${program}" "$@"\n`, { mode: 0o755 });
+  executable(binary, `exec '${process.execPath}' --inspect-port=0 '${program}' "$@"`);
   return {
     binary,
     /** What it does from the next start on. There, `say(record)` prints a status line and `channel` is descriptor 3. */

@@ -1,4 +1,4 @@
-import { Failure } from '../contracts/failure.js';
+import { Failure, leadingCode } from '../contracts/failure.js';
 import { apiPath } from '../domain/account/service-address.js';
 import { parseJSON } from '../domain/json.js';
 import { requestText, type Fetcher } from '../infrastructure/http.js';
@@ -52,7 +52,7 @@ function serviceFailure(status: number, answer: any): Failure {
   const codes: unknown[] = [answer?.data?.error, answer?.error, answer?.statusMessage];
   const given = codes.find((code): code is string => typeof code === 'string' && code !== '');
   // Whatever else a service writes could quote the key, and nobody could read it in their language.
-  const code = /^[a-z][a-z0-9_]{1,100}(?=:|$)/.exec(given ?? '')?.[0] ?? `server_http_${status}`;
+  const code = leadingCode(given ?? '') ?? `server_http_${status}`;
   const maintenance = status === 503 && code === 'service_maintenance';
   return new Failure(code, { status, ...(maintenance ? { serviceStatus: answer.serviceStatus } : {}) });
 }

@@ -22,6 +22,16 @@ export function codeOf(error: unknown): string {
   return typeof error === 'string' ? error : String(error);
 }
 
+const codeForm = '[a-z][a-z0-9_]{1,100}';
+const wholeCode = new RegExp(`^${codeForm}$`);
+const codeAhead = new RegExp(`^${codeForm}(?=:|$)`);
+
+/** What comes from outside may be shown and logged only if it is a code. */
+export const isCode = (text: unknown): text is string => typeof text === 'string' && wholeCode.test(text);
+
+/** The code with which a text begins, alone or with a detail behind a colon. */
+export const leadingCode = (text: string): string | undefined => codeAhead.exec(text)?.[0];
+
 /** The operating system's code of a failed system call, such as "ENOENT". */
 export function systemCode(error: unknown): string | undefined {
   const code = (error as { code?: unknown } | null | undefined)?.code;

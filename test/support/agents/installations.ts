@@ -1,11 +1,11 @@
-import type { Manifest } from '../../../app/lib/contracts/profile.js';
 import { join } from 'node:path';
-import { createClaudeSetup } from '../../../app/lib/host/runtimes/claude-setup.js';
-import { createCodexSetup } from '../../../app/lib/host/runtimes/codex-setup.js';
-import { createHermesSetup } from '../../../app/lib/host/runtimes/hermes-setup.js';
-import { createHostedSetup } from '../../../app/lib/host/runtimes/hosted-setup.js';
-import type { InstallerOptions } from '../../../app/lib/host/runtimes/installation.js';
+import type { Manifest } from '../../../app/lib/contracts/profile.js';
 import { createAgentCommands } from '../../../app/lib/host/runtimes/runtime-host.js';
+import { createClaudeSetup } from '../../../app/lib/host/runtimes/setup/claude-setup.js';
+import { createCodexSetup } from '../../../app/lib/host/runtimes/setup/codex-setup.js';
+import { createHermesSetup } from '../../../app/lib/host/runtimes/setup/hermes-setup.js';
+import { createHostedSetup } from '../../../app/lib/host/runtimes/setup/hosted-setup.js';
+import type { InstallerOptions } from '../../../app/lib/host/runtimes/setup/installation.js';
 import { placeRuntimePrograms } from '../programs.js';
 import { temporaryFolder } from '../temporary.js';
 import { installClaude, installCodex, installDsh, installHermes, installOpenCode } from './agents.js';

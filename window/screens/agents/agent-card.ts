@@ -11,7 +11,8 @@ export interface AgentCard {
   cta: string;
 }
 
-const isConnected = ({ integration }: Partial<FullStatus>) => Boolean(integration?.installed && !integration.connectionRemoved);
+const isConnected = ({ integration }: Partial<FullStatus>) =>
+  Boolean(integration?.installed && !integration.connectionRemoved);
 
 export function connectionCount(agent: string, status: Partial<FullStatus>): number {
   if (agent === 'openclaw') return Number(isConnected(status));

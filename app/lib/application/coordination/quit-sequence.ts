@@ -123,10 +123,11 @@ export function createQuitSequence(deps: Dependencies) {
     },
     /** Somebody opens the application while it ends: false when it doesn't. */
     startAgain(): boolean {
-      // An update install starts it again by itself.
-      if (quitting && !reopenAfterInstall) deps.scheduleRelaunch().catch(() => {});
-      relaunchRequested ||= quitRequested;
-      return quitting || quitRequested;
+      const ending = quitting || quitRequested;
+      // An update install starts it again by itself, and so does a relaunch.
+      if (quitting && !reopenAfterInstall && !relaunchRequested) deps.scheduleRelaunch().catch(() => {});
+      relaunchRequested ||= ending;
+      return ending;
     },
     relaunch() {
       relaunchRequested = true;

@@ -3,7 +3,7 @@ import type { AccountService, LoginSession } from '../../contracts/account.js';
 import { codeOf } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import { receptionReady } from '../../domain/reception/reception-state.js';
-import type { ReceiverState } from '../reception/receiver-status.js';
+import type { ReceiverState } from '../reception/receiver/receiver-status.js';
 import { trayIcon } from './images.js';
 
 interface Dependencies {

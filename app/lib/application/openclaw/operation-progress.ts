@@ -1,10 +1,10 @@
-import { codeOf } from '../../contracts/failure.js';
+import { codeOf, isCode } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import type { IntegrationOperation } from '../../contracts/openclaw/integration.js';
 import type { IntegrationRecord } from '../../contracts/profile.js';
 import type { Now } from '../../contracts/time.js';
 import { pluginConfigurationDiagnostic } from '../../host/openclaw/configuration.js';
-import { StepFailure } from '../../host/openclaw/installer-steps.js';
+import { StepFailure } from '../../host/openclaw/setup/installer-steps.js';
 
 interface Dependencies {
   changed(): void;
@@ -73,7 +73,7 @@ export function createOperationProgress({ changed, log, now }: Dependencies) {
         /** Gives the code under which it failed. */
         fail(failure: unknown): string {
           const code = codeOf(failure);
-          const error = /^[a-z][a-z0-9_]{1,100}$/.test(code) ? code : 'openclaw_integration_failed';
+          const error = isCode(code) ? code : 'openclaw_integration_failed';
           set({ ...current, running: false, error });
           const exitCode = failure instanceof StepFailure ? failure.cliExitCode : undefined;
           void log('plugin', '插件接入命令未完成', {

@@ -1,8 +1,8 @@
 import { codeOf } from '../../contracts/failure.js';
 import type { PluginUpdate } from '../../contracts/openclaw/plugin-update.js';
 import type { Frozen, IntegrationRecord, ProfileView } from '../../contracts/profile.js';
-import { accountBinding } from '../../domain/account/account-identity.js';
 import { sha256 } from '../../domain/facts.js';
+import { latestRecord } from '../../domain/openclaw/integration.js';
 import { preferNpmPlugin } from '../../domain/openclaw/plugin-releases.js';
 import { createRegistryCandidates, type RegistryCandidatesDependencies } from './registry-candidates.js';
 
@@ -14,7 +14,7 @@ interface LocalInspection {
 }
 
 interface Dependencies extends RegistryCandidatesDependencies {
-  openclawIntegration: { health(): { binding: string; result: Frozen<IntegrationRecord> } | null | undefined };
+  openclawIntegration: { health(): { binding: string; result: Frozen<IntegrationRecord> } | null };
   inspectPluginUpdate(inspection: LocalInspection): Promise<Omit<PluginUpdate, 'checkedAt'>>;
   /** Those from which feedback may come. */
   pluginPlatforms(owner: ProfileView): readonly string[];
@@ -37,8 +37,7 @@ export function createPluginUpdates(deps: Dependencies) {
   function subject() {
     const { profile: owner } = account;
     if (!owner?.integration?.installed) return null;
-    const health = deps.openclawIntegration.health();
-    const record = health?.binding === accountBinding(owner) ? health.result : owner.integration;
+    const record = latestRecord(deps.openclawIntegration.health(), owner)!;
     if (record.installed === false || record.enabled === false || record.activationPending) return null;
     const platforms = deps.pluginPlatforms(owner);
     return { owner, platforms, scope: `${deps.pluginScope(owner)}:${platforms.join()}` };

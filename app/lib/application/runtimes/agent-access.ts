@@ -2,7 +2,7 @@ import type { AccountService } from '../../contracts/account.js';
 import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Frozen, IntegrationRecord, ProfileView } from '../../contracts/profile.js';
-import { accountBinding } from '../../domain/account/account-identity.js';
+import { latestRecord } from '../../domain/openclaw/integration.js';
 import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
 import { receivingAgents, type ReceivingAgents } from '../../domain/runtimes/receiving-agents.js';
 import { createConnectionVerification } from './connection-verification.js';
@@ -19,7 +19,7 @@ export interface Dependencies extends ReceiverChangesDependencies {
     ): Promise<{ path: string; version: string }>;
   };
   openclaw: {
-    health(): { binding: string; result: Frozen<IntegrationRecord> } | null | undefined;
+    health(): { binding: string; result: Frozen<IntegrationRecord> } | null;
     operation(): { running: boolean } | null | undefined;
   };
   runtimeSummary(runtimes: ProfileView['runtimes']): Promise<RuntimeRow[]>;
@@ -33,8 +33,7 @@ export function createAgentAccess(deps: Dependencies) {
   async function receiving(capabilities: Readonly<Record<string, unknown>> | null): Promise<ReceivingAgents> {
     const { profile } = account;
     const rows = await deps.runtimeSummary(profile?.runtimes);
-    const health = openclaw.health();
-    const integration = health?.binding === accountBinding(profile) ? health.result : profile?.integration;
+    const integration = latestRecord(openclaw.health(), profile);
     return receivingAgents({ agent, openClawPaused: profile?.openClawPaused, integration }, rows, capabilities);
   }
 

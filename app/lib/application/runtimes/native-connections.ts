@@ -8,6 +8,7 @@ import {
   connectionAllows,
   connectionId,
   connectionRows,
+  isInstallationOf,
   resolveConnection,
   withConnection,
   withConnectionsSeen,
@@ -35,16 +36,11 @@ interface Dependencies {
 const installationsOf = (runtimes: Runtimes, runtime: string): Record<string, Manifest> =>
   Object.fromEntries(Object.entries(runtimes ?? {}).filter(([, manifest]) => manifest.runtime === runtime));
 
-/** The installation for which a found environment stands. */
-function isSame(manifest: Manifest, { runtime, kind, instanceId, home, codexSocket }: ConnectionCandidate): boolean {
-  if (manifest.runtime !== runtime) return false;
-  if (instanceId) return manifest.instanceId === instanceId;
-  if (runtime === 'claude-code') return true;
-  const sameProfile = runtime !== 'deepseek-harness' || manifest.profile === kind;
-  return (
-    Boolean(home) && manifest.home === home && sameProfile && (!codexSocket || manifest.codexSocket === codexSocket)
-  );
-}
+/** Whether a found environment stands for this installation. */
+const isSame = (manifest: Manifest, candidate: ConnectionCandidate): boolean =>
+  candidate.instanceId
+    ? manifest.instanceId === candidate.instanceId
+    : isInstallationOf(manifest, { ...candidate, profile: candidate.kind });
 
 /** Command lines, desktop applications and gateways of the native runtimes. */
 export function createNativeConnections(deps: Dependencies): ConnectionSource {

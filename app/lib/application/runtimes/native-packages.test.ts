@@ -7,7 +7,7 @@ import { loopback } from '../../../../test/support/loopback.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { createPluginRegistry } from '../../clients/openclaw/plugin-registry.js';
 import type { RuntimeManifest } from '../../contracts/profile.js';
-import { createPluginReleases } from '../../host/runtimes/plugin-releases.js';
+import { createPluginReleases } from '../../host/runtimes/setup/plugin-releases.js';
 import { createNativePackages } from './native-packages.js';
 
 const name = '@tavirn/hermes-origin';

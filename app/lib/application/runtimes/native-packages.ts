@@ -3,9 +3,8 @@ import { codeOf, Failure } from '../../contracts/failure.js';
 import type { Manifest } from '../../contracts/profile.js';
 import type { ReleaseCandidate, ReleaseStatus } from '../../contracts/runtimes/plugin-releases.js';
 import { isCompatible, isPackage, packageOf } from '../../domain/runtimes/plugin-packages.js';
-import { isNewer, isVersion } from '../../domain/version.js';
-import { supportsVersion } from '../../domain/version.js';
-import type { PluginReleases } from '../../host/runtimes/plugin-releases.js';
+import { isNewer, isVersion, supportsVersion } from '../../domain/version.js';
+import type { PluginReleases } from '../../host/runtimes/setup/plugin-releases.js';
 
 interface Dependencies {
   releases: PluginReleases;

@@ -5,8 +5,8 @@ import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { RuntimeAnswers } from '../../contracts/runtimes/connections.js';
 import type { NativeUpdatePlan } from '../../contracts/runtimes/plugin-releases.js';
 import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
-import type { InstallerOptions } from '../../host/runtimes/installation.js';
 import type { RuntimeHost } from '../../host/runtimes/runtime-host.js';
+import type { InstallerOptions } from '../../host/runtimes/setup/installation.js';
 import type { AgentAccess } from './agent-access.js';
 import type { NativePackages } from './native-packages.js';
 import { createRuntimeInstallation, type InstallRequest } from './runtime-installation.js';
@@ -54,9 +54,9 @@ export interface RuntimeRequest extends InstallRequest {
 type RuntimeAnswer = RuntimeAnswers[keyof RuntimeAnswers];
 
 const connectionInstalls = new Set(['install-connection', 'repair-connection']);
-const installs = new Set(['install', ...connectionInstalls]);
+export const installs = new Set(['install', ...connectionInstalls]);
 const reads = new Set(['detect', 'refresh-updates', 'check-update']);
-const changes = new Set(['update', 'toggle', ...installs]);
+export const changes = new Set(['update', 'toggle', ...installs]);
 
 /** Changes the installations of native runtimes, one at a time and with the receiver at rest. */
 export function createRuntimeConfigurationService(deps: RuntimeConfigurationDependencies) {

@@ -5,6 +5,7 @@ import type { ConnectionKind } from '../../contracts/runtimes/connections.js';
 import {
   connectionId,
   connectionRows,
+  isInstallationOf,
   withConnection,
   withConnectionsSeen,
 } from '../../domain/runtimes/agent-connections.js';
@@ -58,14 +59,8 @@ export function createRuntimeInstallation({ runtime: native, packages, host }: D
       runtime === 'deepseek-harness'
         ? (kind ?? saved?.profile ?? 'web')
         : (candidate.profile ?? request.profile ?? saved?.profile);
-    const previous = saved ?? Object.values(runtimes).find(isThere);
-
-    function isThere(manifest: Manifest): boolean {
-      if (manifest.runtime !== runtime) return false;
-      if (runtime === 'claude-code') return true;
-      const sameProfile = runtime !== 'deepseek-harness' || manifest.profile === profile;
-      return manifest.home === home && sameProfile && (!codexSocket || manifest.codexSocket === codexSocket);
-    }
+    const environment = { runtime, home, profile, codexSocket };
+    const previous = saved ?? Object.values(runtimes).find((manifest) => isInstallationOf(manifest, environment));
 
     let base = previous;
     let existing = false;

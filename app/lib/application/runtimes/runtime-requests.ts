@@ -1,7 +1,7 @@
 import type { AccountContext } from '../../contracts/account.js';
 import { codeOf, Failure, systemCode } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
-import type { RuntimeRequest } from './runtime-configuration.js';
+import { changes, installs, type RuntimeRequest } from './runtime-configuration.js';
 
 interface Dependencies {
   configuration: { execute(request?: RuntimeRequest, selected?: boolean): Promise<unknown> };
@@ -19,8 +19,6 @@ interface Dependencies {
 
 const connectionReads = new Set(['list', 'scan', 'conversations', 'test-message', 'test-status']);
 const connectionChanges = new Set(['add', 'rename', 'remove-connection', 'toggle-connection', 'repair-connection']);
-const changes = new Set(['install', 'install-connection', 'repair-connection', 'update', 'toggle', 'set-access']);
-const installs = new Set(['install', 'install-connection', 'repair-connection']);
 
 /** Everything that is asked about the agents on this computer enters here. */
 export function createRuntimeRequests(deps: Dependencies) {
@@ -53,7 +51,7 @@ export function createRuntimeRequests(deps: Dependencies) {
       void deps.log('codex', 'Codex connection failed', { error: reason });
       throw new Failure(reason, { cause: error });
     }
-    if (changes.has(action)) await deps.changed();
+    if (changes.has(action) || action === 'set-access') await deps.changed();
     return answer;
   };
 }

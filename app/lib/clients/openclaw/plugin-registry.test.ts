@@ -6,8 +6,8 @@ import { gunzipSync, gzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { loopback } from '../../../../test/support/loopback.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
-import { unpackPlugin } from '../../host/openclaw/plugin-archive.js';
-import { readRegularJSON } from '../../host/openclaw/plugin-plan.js';
+import { unpackPlugin } from '../../host/openclaw/setup/plugin-archive.js';
+import { readRegularJSON } from '../../host/openclaw/setup/plugin-plan.js';
 import { createPluginRegistry } from './plugin-registry.js';
 
 const shipped = join(import.meta.dirname, '../../../integrations/openclaw');

@@ -3,11 +3,11 @@ import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import type { PluginPlan, RegistryCandidate } from '../../contracts/openclaw/plugin-update.js';
-import { isChangeList, isOptionalVersion } from '../../domain/openclaw/plugin-releases.js';
 import { pluginId } from '../../domain/openclaw/plugin-policy.js';
+import { isChangeList, isOptionalVersion } from '../../domain/openclaw/plugin-releases.js';
 import { isVersion, supportsVersion } from '../../domain/version.js';
-import { unpackPlugin } from '../../host/openclaw/plugin-archive.js';
-import { readPluginPlan, readRegularJSON } from '../../host/openclaw/plugin-plan.js';
+import { unpackPlugin } from '../../host/openclaw/setup/plugin-archive.js';
+import { readPluginPlan, readRegularJSON } from '../../host/openclaw/setup/plugin-plan.js';
 import { requestBytes, type Fetcher } from '../../infrastructure/http.js';
 
 const publicRegistry = 'https://registry.npmjs.org';

@@ -1,4 +1,6 @@
 import { Failure } from '../../contracts/failure.js';
+import type { Frozen, IntegrationRecord, ProfileView } from '../../contracts/profile.js';
+import { accountBinding } from '../account/account-identity.js';
 
 /** The oldest OpenClaw that the plugin works with. */
 export const minimumOpenClawVersion = '2026.3.7';
@@ -25,6 +27,22 @@ export function openClawFeatures(text: unknown): OpenClawFeatures {
   if (!isAtLeast(minimumOpenClawVersion)) throw new Failure('openclaw_version_unsupported');
   return { version, conversationPolicy: isAtLeast(conversationPolicyVersion) };
 }
+
+interface Health {
+  binding: string;
+  result: Frozen<IntegrationRecord>;
+}
+
+/** The account's installation as it was last inspected, else as it is recorded. */
+export const latestRecord = (
+  health: Health | null,
+  owner: ProfileView | null,
+): Frozen<IntegrationRecord> | undefined =>
+  health && health.binding === accountBinding(owner) ? health.result : owner?.integration;
+
+/** With news of the installation, as long as there is one. */
+export const withIntegration = (profile: ProfileView, news: Partial<IntegrationRecord>): ProfileView =>
+  profile.integration ? { ...profile, integration: { ...profile.integration, ...news } } : profile;
 
 /** Whether the OpenClaw integration can take work. */
 export function integrationReady(status: {

@@ -1,5 +1,5 @@
+import { isCode } from '../../contracts/failure.js';
 import type { ReceiverHealth, ServiceHealth } from '../../contracts/reception/receiving.js';
-import { isCode } from './receiver-record.js';
 import { pushErrors, retryableServiceError } from './reception-state.js';
 
 /** A line in which the Bridge says how it goes. */

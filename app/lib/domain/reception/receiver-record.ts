@@ -1,16 +1,10 @@
 import type { ReceiverRecord } from '../../contracts/bridge.js';
-import { Failure } from '../../contracts/failure.js';
+import { Failure, isCode } from '../../contracts/failure.js';
 
-const code = /^[a-z][a-z0-9_]{1,100}$/;
 const sources = ['github', 'collaboration', 'gmail', 'share'];
 const stages = ['receive', 'start', 'renew', 'receipt', 'origin', 'request'];
 const phases = ['ticket', 'dns', 'tcp', 'tls', 'handshake', 'heartbeat', 'stream'];
 const day = 86_400_000;
-
-/** The code at the beginning of a line that is none of the Bridge's records. */
-export const leadingCode = (line: string) => /^([a-z][a-z0-9_]{1,100})(?::|$)/.exec(line)?.[1];
-
-export const isCode = (text: unknown): text is string => typeof text === 'string' && code.test(text);
 
 const whole = (value: unknown, least: number, most: number) =>
   Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most;

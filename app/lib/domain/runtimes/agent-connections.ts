@@ -25,6 +25,16 @@ function connectionOf(manifest: Manifest, kind: string): Frozen<RuntimeConnectio
   return manifest.connections ? manifest.connections[kind] : receivedBefore(manifest);
 }
 
+/** Whether an installation is that of a runtime's environment on this computer. Claude Code has one for each user. */
+export function isInstallationOf(
+  manifest: Manifest,
+  { runtime, home, profile, codexSocket }: Pick<Manifest, 'runtime' | 'home' | 'profile' | 'codexSocket'>,
+): boolean {
+  if (manifest.runtime !== runtime || runtime === 'claude-code') return manifest.runtime === runtime;
+  const sameProfile = runtime !== 'deepseek-harness' || manifest.profile === profile;
+  return manifest.home === home && sameProfile && (!codexSocket || manifest.codexSocket === codexSocket);
+}
+
 /** A connection may have one of its own. */
 export const executableOf = ({ binary = '', connections }: Manifest, kind: string): string =>
   connections?.[kind]?.binary ?? binary;

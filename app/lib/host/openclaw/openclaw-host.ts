@@ -7,8 +7,8 @@ import { pluginRuns, type PluginsSection } from '../../domain/openclaw/plugin-po
 import { runCommand, type RunCommand } from '../commands.js';
 import { unlessMissing } from '../files.js';
 import { readOpenClawPlugins } from './configuration.js';
-import { installAgentIntegration, type InstallOptions } from './installer.js';
-import type { ReportStage } from './installer-steps.js';
+import type { ReportStage } from './setup/installer-steps.js';
+import { installAgentIntegration, type InstallOptions } from './setup/installer.js';
 import {
   backupExists,
   confirmAgentPluginBackup,
@@ -16,10 +16,10 @@ import {
   readBackedUpConnection,
   readInstalledConnection,
   restorePlugin,
-} from './plugin-copy.js';
-import { readPluginPlan, readRegularJSON, type PluginConnection } from './plugin-plan.js';
-import { reloadAgentPlugin } from './plugin-reload.js';
-import { isOpenClawPluginLinked } from './plugin-sources.js';
+} from './setup/plugin-copy.js';
+import { readPluginPlan, readRegularJSON, type PluginConnection } from './setup/plugin-plan.js';
+import { reloadAgentPlugin } from './setup/plugin-reload.js';
+import { isOpenClawPluginLinked } from './setup/plugin-sources.js';
 
 interface Dependencies {
   /** Where the plugin is installed. */

@@ -2,9 +2,8 @@ import { execFile } from 'node:child_process';
 import { readFile, stat } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { BridgeConfiguration } from '../../contracts/bridge.js';
-import { codeOf, Failure } from '../../contracts/failure.js';
+import { codeOf, Failure, isCode } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
-import { isCode } from '../../domain/reception/receiver-record.js';
 import { redact } from '../../domain/redact.js';
 import { readIfPresent, unlessMissing } from '../files.js';
 

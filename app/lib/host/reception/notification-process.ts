@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { codeOf, Failure } from '../../contracts/failure.js';
+import { codeOf, Failure, isCode } from '../../contracts/failure.js';
 import type { PlatformApp } from '../../contracts/profile.js';
 import type { LegacyReminderInput } from '../../contracts/reception/reminders.js';
 import { redact } from '../../domain/redact.js';
@@ -47,7 +47,7 @@ export function createNotificationProcess({ binary, environment, bridgeEnvironme
       output = await execute(['notifications', action], env, signal);
     } catch (cause) {
       const code = printedBy(cause);
-      if (/^[a-z][a-z0-9_]{1,100}$/.test(code)) throw new Failure(code, { cause });
+      if (isCode(code)) throw new Failure(code, { cause });
       // Nobody knows whether the message has left.
       const provider = (input.target as { provider?: string } | undefined)?.provider === 'lark' ? 'lark' : 'feishu';
       const unknown = action === 'test' ? `${provider}_delivery_outcome_unknown` : 'notification_operation_failed';

@@ -3,8 +3,9 @@ import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
 import type { Duplex, Readable } from 'node:stream';
 import type { ReceiverRecord } from '../../contracts/bridge.js';
+import { leadingCode } from '../../contracts/failure.js';
 import type { Now } from '../../contracts/time.js';
-import { leadingCode, normalizeReceiverRecord } from '../../domain/reception/receiver-record.js';
+import { normalizeReceiverRecord } from '../../domain/reception/receiver-record.js';
 import { receiverResolutions, type Resolve } from './bridge-resolution.js';
 import { drainChild } from './child-drain.js';
 

@@ -3,7 +3,7 @@ import { writePrivate } from '../../../integrations/local-runtime-origin/binding
 import type { Manifest } from '../../contracts/profile.js';
 import { runCommand as run, type CommandOutput } from '../commands.js';
 import { assertSocketPath } from '../openclaw/plugin-socket.js';
-import type { InstallerOptions } from './installation.js';
+import type { InstallerOptions } from './setup/installation.js';
 
 interface Dependencies {
   version: string;

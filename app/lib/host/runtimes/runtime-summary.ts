@@ -8,10 +8,10 @@ import type { Now } from '../../contracts/time.js';
 import type { WorkContext } from '../../data-contracts/index.js';
 import { connectionAllows, connectionRows } from '../../domain/runtimes/agent-connections.js';
 import { hasHooks } from '../../domain/runtimes/hook-settings.js';
-import { readNativeFile, settingsIn } from './native-files.js';
-import { isRegularFile, pluginFolder } from './plugin-version.js';
-import { createReachableSessions } from './reachable-sessions.js';
-import { createSessionFiles } from './session-files.js';
+import { createReachableSessions } from './conversations/reachable-sessions.js';
+import { createSessionFiles } from './conversations/session-files.js';
+import { readNativeFile, settingsIn } from './setup/native-files.js';
+import { isRegularFile, pluginFolder } from './setup/plugin-version.js';
 
 interface Dependencies {
   now: Now;

@@ -3,8 +3,8 @@ import type { Database } from 'better-sqlite3';
 import type { Domain } from '../../storage-migrations/sqlite/index.js';
 import { openCoordination } from './coordination.js';
 import { domainFile } from './files.js';
-import { ensure, type OpenStores } from './pass.js';
 import { finished, openDomainFile, statement } from './sqlite.js';
+import { ensure, type OpenStores } from './upgrade/pass.js';
 
 export interface Progress {
   phase: string;

@@ -1,4 +1,4 @@
-export { noteCleanEnd } from './clean-end.js';
+export { noteCleanEnd } from './upgrade/clean-end.js';
 export { clearStoredHistory } from './clear-history.js';
 export { advance, domainDB, get, meta, put, readDomain, rows } from './domain-db.js';
 export { domainFile } from './files.js';
@@ -11,4 +11,4 @@ export type { Portion } from './slices.js';
 export { readSnapshot } from './snapshot.js';
 export { openDomainFile, statement, transaction } from './sqlite.js';
 export type { Domain } from '../../storage-migrations/sqlite/index.js';
-export { createAccountMigration } from './account-migration.js';
+export { createAccountMigration } from './upgrade/account-migration.js';

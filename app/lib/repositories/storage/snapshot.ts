@@ -3,7 +3,7 @@ import type { Domain } from '../../storage-migrations/sqlite/index.js';
 import { domainFile } from './files.js';
 import { withDomainStorage, type GateOptions } from './gate.js';
 import { openDomainFile } from './sqlite.js';
-import { attachOthers, findLostReference, verifyFiles, type DomainFiles } from './verify.js';
+import { attachOthers, findLostReference, verifyFiles, type DomainFiles } from './upgrade/verify.js';
 
 /* What a store holds at one moment: it may be read without keeping anybody else out, however long that takes. */
 

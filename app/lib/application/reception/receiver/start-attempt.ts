@@ -1,0 +1,122 @@
+import type { ServiceCall } from '../../../contracts/account.js';
+import { codeOf, Failure, isCode } from '../../../contracts/failure.js';
+import type { StartAnswer } from '../../../contracts/reception/receiving.js';
+import { receiverDiagnosticMessage, startServiceError } from '../../../domain/reception/receiver-health.js';
+import { receptionRetryDelay, retryableServiceError } from '../../../domain/reception/reception-state.js';
+import type { ReceiverCore } from './receiver-state.js';
+import type { Attempt } from './start-gates.js';
+
+/** One start, from the first question to the running Bridge or the reason why there is none. */
+export function createStartAttempts({ deps, state, health }: ReceiverCore, pass: (attempt: Attempt) => Promise<void>) {
+  const { account, gate, loginSession, log } = deps;
+  const cancelled = 'receiver_start_cancelled';
+
+  async function assertAgent(guard: () => void) {
+    const { integration, openClawPaused, runtimes } = account.profile ?? {};
+    if (integration?.installed && !openClawPaused) return;
+    const rows = await deps.runtimeSummary(runtimes);
+    guard();
+    if (!rows.some(({ ready, enabled }) => ready && enabled)) throw new Failure('available_agent_required');
+  }
+
+  return function begin(manual: boolean, signal: AbortSignal): () => Promise<StartAnswer> {
+    const { revision } = state;
+    const { epoch } = account;
+    let owner = account.profile!;
+    const number = (state.recovery?.attempt ?? 0) + 1;
+    let mayEnable = manual || state.recovery?.mayEnable === true;
+    /** From here on a pause ends the start. */
+    let intentEnabled = !manual;
+
+    const isCurrent = () =>
+      !signal.aborted &&
+      revision === state.revision &&
+      epoch === account.epoch &&
+      !gate.quitting() &&
+      !deps.maintenanceActive() &&
+      !account.clearing &&
+      !gate.busy() &&
+      loginSession.isCurrent(owner) &&
+      !(intentEnabled && account.profile?.paused);
+    const guard = () => {
+      if (!isCurrent()) throw new Failure(cancelled);
+    };
+    const send: ServiceCall = (endpoint, data) => deps.api(endpoint, data, signal);
+
+    /** The device may get its final id with its route; the account must stay. */
+    function adoptProfile() {
+      const latest = deps.requireProfile();
+      const same = (['baseURL', 'spaceId', 'accountId', 'key'] as const).every((name) => latest[name] === owner[name]);
+      if (account.epoch !== epoch || !same) throw new Failure('selected_service_or_space_changed');
+      owner = latest;
+      guard();
+    }
+
+    async function run(): Promise<StartAnswer> {
+      await assertAgent(guard);
+      if (manual) {
+        await deps.updateProfile((profile) => ({ ...profile, paused: false, onboardingComplete: true }), guard);
+        intentEnabled = true;
+      }
+      guard();
+      await pass({
+        mayEnable,
+        guard,
+        send,
+        enabled: () => void (mayEnable = false),
+        async routeDevice(caps) {
+          const identity = await deps.deviceRoute(caps, (endpoint, data) => {
+            adoptProfile();
+            return send(endpoint, data);
+          });
+          adoptProfile();
+          if (identity.device !== owner.deviceId) throw new Failure('selected_service_or_space_changed');
+          return identity;
+        },
+      });
+      return { running: true };
+    }
+
+    function retryLater(error: string): StartAnswer {
+      const nextRetryAt = deps.now() + receptionRetryDelay(number, deps.random);
+      state.recovery = { error, attempt: number, nextRetryAt, mayEnable };
+      state.runtimeError = '';
+      state.reconnecting = true;
+      health.observe({ module: 'service', error, status: 'needs_attention', stage: 'request' });
+      const message = receiverDiagnosticMessage({ module: 'service', error });
+      void log('service', message, { error, stage: 'request', retrying: true });
+      return { running: false, retrying: true };
+    }
+
+    async function giveUp(error: string): Promise<StartAnswer> {
+      state.recovery = null;
+      state.reconnecting = false;
+      state.failure = { state: 'error', error, stage: 'request', lastErrorAt: new Date(deps.now()).toISOString() };
+      try {
+        await deps.updateProfile((profile) => ({ ...profile, paused: true }), guard);
+      } catch (saving) {
+        if (isCurrent()) throw saving;
+        // Nothing of this start may stay behind for the next account or the next try.
+        state.failure = null;
+        return { canceled: true };
+      }
+      throw new Failure(error);
+    }
+
+    return async () => {
+      try {
+        return await run();
+      } catch (error) {
+        const code = codeOf(error);
+        if (!isCurrent() || code === cancelled) return { canceled: true };
+        if (code === 'service_maintenance' && deps.officialService()) {
+          deps.maintenance.interrupted((error as Failure).serviceStatus);
+          return { maintenance: true };
+        }
+        const reason = startServiceError(error);
+        if (retryableServiceError(reason)) return retryLater(reason);
+        return giveUp(reason || (isCode(code) ? code : 'receiver_start_failed'));
+      }
+    };
+  };
+}

@@ -1,0 +1,57 @@
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
+import type { SessionRecord } from '../../../contracts/runtimes/installation.js';
+import type { Now } from '../../../contracts/time.js';
+import { unlessMissing } from '../../files.js';
+
+interface Folder {
+  changed: number;
+  read: number;
+  files: Map<string, { changed: number; record: SessionRecord }>;
+}
+
+const sessionName = /^[0-9a-f]{64}\.json$/;
+/** A file that is only made readable to others leaves its folder as it was. */
+const trust = 30_000;
+/** While agents work something changes all the time, so thousands of files are looked at less often. */
+const many = 1000;
+const restForEach = 2;
+
+/**
+ * Reads the records of all conversations in a folder. There may be thousands, and somebody asks every few seconds, so
+ * only what has changed is read again.
+ */
+export function createSessionFiles(now: Now) {
+  const folders = new Map<string, Folder>();
+
+  return async function sessionsIn(path: string): Promise<SessionRecord[]> {
+    const entry = await unlessMissing(lstat(path));
+    if (!entry) return [];
+    const known = folders.get(path);
+    const age = known ? now() - known.read : Infinity;
+    const rests = known && known.files.size > many && age < known.files.size * restForEach;
+    if (known && age < trust && (rests || known.changed === entry.mtimeMs)) return recordsOf(known);
+
+    const files: Folder['files'] = new Map();
+    const folder = { changed: entry.mtimeMs, read: now(), files };
+    const names = (await readdir(path)).filter((name) => sessionName.test(name));
+    async function read(): Promise<void> {
+      for (let name = names.pop(); name !== undefined; name = names.pop()) {
+        const file = join(path, name);
+        const found = await unlessMissing(lstat(file));
+        if (!found) continue;
+        const before = known?.files.get(name);
+        const record = before?.changed === found.ctimeMs ? before.record : await readPrivate<SessionRecord>(file);
+        files.set(name, { changed: found.ctimeMs, record });
+      }
+    }
+    // Set first: after a file that can't be trusted the others needn't be read again.
+    folders.set(path, { ...folder, read: -Infinity });
+    await Promise.all(Array.from({ length: 16 }, read));
+    folders.set(path, folder);
+    return recordsOf(folder);
+  };
+}
+
+const recordsOf = ({ files }: Folder) => [...files.values()].map(({ record }) => record);

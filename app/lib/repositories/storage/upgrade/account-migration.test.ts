@@ -1,0 +1,83 @@
+import { fork, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { truncateSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { fillStore } from '../../../../../test/support/store/history.js';
+import { bundle, waitAtGate } from '../../../../../test/support/store/run.js';
+import { temporaryFolder } from '../../../../../test/support/temporary.js';
+import { createAccountMigration, domainDB, domainFile, noteCleanEnd, openDomainFile } from '../index.js';
+
+const script = () => bundle('../../../app/lib/repositories/storage/upgrade/worker.ts', temporaryFolder());
+
+function account() {
+  const root = temporaryFolder();
+  const statePath = join(root, 'spaces', 'a'.repeat(64), 'bridge.json.state');
+  fillStore(statePath, ['one']);
+  return { root, statePath };
+}
+
+test('another process finds what this one would, while this one goes on', async () => {
+  const { root, statePath } = account();
+  const { migrate } = createAccountMigration({ fork, worker: await script(), damaged: () => expect.unreachable() });
+  let turns = 0;
+  const turning = setInterval(() => turns++, 1);
+  await migrate(root, { applicationVersion: '1.0.0' });
+  clearInterval(turning);
+  expect(turns).toBeGreaterThan(10);
+
+  domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM conversations'));
+  await expect(migrate(root)).rejects.toThrow('domain_reference_missing');
+  truncateSync(domainFile(statePath, 'events'), 5000);
+  await expect(migrate(root)).rejects.toThrow('SQLITE_CORRUPT');
+  await expect(migrate(temporaryFolder())).resolves.toBeUndefined();
+});
+
+test('after a clean end the stores open at once, and what is wrong with them is found later', async () => {
+  const { root, statePath } = account();
+  const options = { applicationVersion: '1.0.0' };
+  const worker = await script();
+  const start = () => {
+    let found: unknown;
+    const damaged = (error: unknown) => void (found = error);
+    const { migrate, stop } = createAccountMigration({ fork, worker, damaged });
+    onTestFinished(stop);
+    return { migrate, found: () => found };
+  };
+  domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM conversations'));
+  noteCleanEnd(root, '1.0.0');
+  const { migrate, found } = start();
+  await migrate(root, options);
+  await expect.poll(found).toMatchObject({ message: 'domain_reference_missing' });
+
+  const code = 'domain_reference_missing';
+  await expect(migrate(root, options), 'The note holds once.').rejects.toThrow(code);
+  noteCleanEnd(root, '1.0.0');
+  await expect(start().migrate(root, { applicationVersion: '1.0.1' })).rejects.toThrow(code);
+  noteCleanEnd(root, '1.0.0');
+  domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM agents'));
+  await expect(start().migrate(root, options), 'Somebody wrote to it since.').rejects.toThrow(code);
+});
+
+test('it ends with the application, even while it waits for a store', async () => {
+  const { root, statePath } = account();
+  const worker = await script();
+  const gate = openDomainFile(domainFile(statePath, 'coordination-lock'));
+  gate.exec('BEGIN IMMEDIATE');
+  const { migrate, stop } = createAccountMigration({ fork, worker, damaged: () => {} });
+  const stopped = migrate(root);
+  stop();
+  await expect(stopped).rejects.toThrow('storage_migration_failed');
+
+  const parent = `import('node:child_process').then(({ fork }) => {
+    fork('${worker}', ['${root}', '', String(process.pid)]).once('spawn', () => console.log('started'));
+  })`;
+  const application = spawn(process.execPath, ['-e', parent], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await new Promise((started) => application.stdout.once('data', started));
+  const patient = waitAtGate(statePath);
+  application.kill('SIGKILL');
+  // Both hold the same output: it closes with the last of them.
+  const closed = once(application, 'close').then(() => 'ended');
+  expect(await Promise.race([closed, patient])).toBe('ended');
+  gate.close();
+});

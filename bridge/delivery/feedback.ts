@@ -1,0 +1,96 @@
+import { eventPresentation } from '../../app/lib/domain/events/event-presentation.js';
+import { str } from '../../app/lib/domain/facts.js';
+
+/** A task as the service dispatched it or as the inbox saved it. It comes from outside and is never changed. */
+export interface Payload {
+  binding_id?: string;
+  binding_version?: number;
+  object?: { externalId?: string; provider?: string; kind?: string };
+  message?: string;
+  [more: string]: unknown;
+}
+
+/** One remark that an agent is to answer. */
+export interface Feedback {
+  /** The same for every version of the remark, and as the receipt of a reply names it. */
+  key: string;
+  author: string;
+  /** Empty where the platform only tells which comment it is. */
+  text: string;
+  comment_id: string;
+  path?: string;
+  line?: number;
+  url: string;
+  discussion_id?: string;
+  page_id?: string;
+  property_id?: string;
+}
+
+type Fields = Record<string, any>;
+
+/** What an agent handles of a task. Without any, the task is only recorded. */
+export function feedbackOf(payload: Payload): Feedback[] {
+  const content = decoded(payload.message);
+  const events: unknown[] = Array.isArray(content.events) ? content.events : [content];
+  return events.map((event) => (event ?? {}) as Fields).flatMap((event) => (isForAgent(event) ? [remark(event)] : []));
+}
+
+/** Reviews, comments and their edits; not what merely happened, such as a merge. */
+function isForAgent(event: Fields): boolean {
+  const written = event.action !== 'deleted' && event.action !== 'dismissed';
+  switch (event.type) {
+    case 'github_pr_event':
+    case 'github_issue_event':
+      if (event.event_type === 'pull_request_review') return written && str(event.body).trim() !== '';
+      return written && (event.event_type === 'issue_comment' || event.event_type === 'pull_request_review_comment');
+    case 'collaboration_push':
+      return written && reference(event).kind === 'comment';
+    case 'google_docs_comment':
+      return written;
+    default:
+      return written && str(event.type).endsWith('_comment_reference');
+  }
+}
+
+const reference = (event: Fields): Fields => (event.reference ?? event) as Fields;
+
+function remark(event: Fields): Feedback {
+  const [copy] = eventPresentation({ message: JSON.stringify(event) }).event_items ?? [];
+  const { actor = '', text = '', comment_id, review_id = '', reply_id, path, line, source_url = '' } = copy ?? {};
+  const id = event.event_type === 'pull_request_review' ? review_id : (comment_id ?? '');
+  const { page_id, property_id } = reference(event);
+  return {
+    key: replyKey(kindOf(event), reply_id ?? id),
+    author: actor,
+    text: copy?.generated_text ? '' : text,
+    comment_id: id,
+    ...(path && { path, line }),
+    url: source_url,
+    discussion_id: copy?.discussion_id,
+    page_id: str(page_id) || undefined,
+    property_id: str(property_id) || undefined,
+  };
+}
+
+/** The kind under which an agent's own comment of this form stands in its receipt. */
+function kindOf({ type, event_type }: Fields): string {
+  if (event_type) return str(event_type);
+  return type === 'gitee_comment_reference' ? 'issue_comment' : 'document_reply';
+}
+
+export const replyKey = (kind: string, id: string) => `${kind}:${id}`;
+
+const threaded = new Set(['notion', 'gitlab', 'linear', 'figma', 'clickup', 'bitbucket', 'frameio']);
+
+/** Where every reply has to go to the discussion it answers, a batch holds only one of them. */
+export function discussionOf({ object }: Payload, [first]: Feedback[]): string {
+  return threaded.has(str(object?.provider)) ? (first?.discussion_id ?? '') : '';
+}
+
+function decoded(message: unknown): Fields {
+  try {
+    return (JSON.parse(str(message)) ?? {}) as Fields;
+  } catch {
+    return {};
+  }
+}

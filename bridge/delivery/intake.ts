@@ -1,0 +1,48 @@
+import { str } from '../../app/lib/domain/facts.js';
+import { readArtifactBindingByID } from '../../app/lib/repositories/artifacts/artifact-store.js';
+import type { Arrival, Ledger, Place } from '../store/ledger.js';
+import type { Target } from '../store/records.js';
+import { discussionOf, feedbackOf, type Payload } from './feedback.js';
+import { weight } from './message.js';
+
+export type Incoming = Omit<Arrival, 'place'>;
+
+/** Takes feedback from every road and says where it goes: to which conversation, and together with what. */
+export function createIntake({ statePath, ledger }: { statePath: string; ledger: Pick<Ledger, 'take'> }) {
+  function targetOf({ binding_id, binding_version, object }: Payload): Target | null {
+    const binding = readArtifactBindingByID(statePath, str(binding_id));
+    if (!binding || binding_version !== 1 || binding.object.externalId !== object?.externalId) return null;
+    const { session_id, agent_id, work_context } = binding;
+    return { session_id, agent_id, ...(work_context && { work_context }) };
+  }
+
+  function placeOf(payload: Payload, targets: Map<string, Target | null>): Place | null {
+    const feedback = feedbackOf(payload);
+    if (feedback.length === 0) return null;
+    const route = `${payload.binding_id} ${payload.object?.externalId}`;
+    if (!targets.has(route)) targets.set(route, targetOf(payload));
+    const target = targets.get(route)!;
+    return {
+      // One that the service got wrong would hold back all others, again and again.
+      binding_id: str(payload.binding_id),
+      artifact: str(payload.object?.externalId),
+      discussion: discussionOf(payload, feedback),
+      conversation: conversationOf(target) ?? `binding:${payload.binding_id}`,
+      target,
+      size: weight(feedback),
+    };
+  }
+
+  return {
+    take(arrivals: readonly Incoming[]): void {
+      const targets = new Map<string, Target | null>();
+      ledger.take(arrivals.map((arrival) => ({ ...arrival, place: placeOf(arrival.payload, targets) })));
+    },
+  };
+}
+
+function conversationOf(target: Target | null): string | undefined {
+  if (!target) return undefined;
+  const { runtime = 'openclaw', instanceId = '', conversationRef = target.session_id } = target.work_context ?? {};
+  return [runtime, instanceId, conversationRef].join(':');
+}

@@ -1,0 +1,39 @@
+import { createHash } from 'node:crypto';
+import { Failure } from '../../app/lib/contracts/failure.js';
+import { readHistoryView } from '../../app/lib/host/events/history-view.js';
+import type { Assignment } from '../configuration.js';
+import type { Ledger } from '../store/ledger.js';
+import type { Task } from '../store/records.js';
+import { readReceipt } from './replies.js';
+
+/** The user says what became of a task that nobody else could tell. It settles all that went with it. */
+export function resolveTask(ledger: Ledger, task: string, action: string): void {
+  const batch = ledger.uncertainBatchOf(task);
+  if (!batch || (action !== 'ack' && action !== 'fail')) {
+    throw new Failure('no_uncertain_task_or_invalid_resolution');
+  }
+  ledger.close(batch, { action, error: action === 'ack' ? '' : 'delivery_confirmed_not_delivered' });
+}
+
+/** Nothing that still waits for its turn goes to a deleted binding. What an agent already has is left to it. */
+export function callOffBinding(ledger: Ledger, binding: string): void {
+  for (const { id, state, binding_id } of ledger.openBatches()) {
+    if (state === 'queued' && binding_id === binding) {
+      ledger.close(id, { action: 'fail', error: 'relationship_deleted' });
+    }
+  }
+}
+
+/** Frees artifacts: when the agent has closed its receipt after all, or when the user can no longer see the tasks. */
+export async function reconsider(ledger: Ledger, { statePath, partition }: Assignment): Promise<void> {
+  const uncertain = ledger.openBatches().filter(({ state }) => state === 'uncertain');
+  if (uncertain.length === 0) return;
+  const view = await readHistoryView(statePath).catch(() => null);
+  const hidden = new Set(view?.hidden);
+  const isHidden = ({ id, payload }: Task) =>
+    payload.hidden === true || hidden.has(`${partition}/${createHash('sha256').update(id).digest('hex')}.json`);
+  for (const { id } of uncertain) {
+    if (readReceipt(statePath, id)?.complete) ledger.close(id, { action: 'ack', error: '' });
+    else if (ledger.unsettled(id).every(isHidden)) ledger.forget(id);
+  }
+}

@@ -1,0 +1,65 @@
+import { onTestFinished, expect, test } from 'vitest';
+import { eventsRepository } from '../../app/lib/repositories/events/events-sqlite.js';
+import { deliveringAccount } from '../../test/support/delivering-account.js';
+import { startIngestion } from '../../test/support/store/ingestion.js';
+import { readAssignment } from '../configuration.js';
+import { createIntake } from '../delivery/intake.js';
+import { openWorkplace } from '../workplace.js';
+
+/** The Bridge's books beside the desktop's ingestion of what they publish. */
+function books() {
+  const account = deliveringAccount();
+  const { statePath, partition, configuration, file } = account;
+  const { db, ledger, outbox } = openWorkplace(readAssignment(file), () => {});
+  onTestFinished(() => void db.close());
+  const ingest = startIngestion();
+  const device = configuration.device_id;
+  return {
+    ...{ account, ledger, outbox, intake: createIntake({ statePath, ledger }) },
+    async capture() {
+      await outbox.idle();
+      await ingest({ statePath, device, partition });
+      return eventsRepository.observations(statePath, device).map(({ event }) => event.targets[0]!.status);
+    },
+  };
+}
+
+test.each([true, false])('each state of a task is seen once, with looks in between: %s', async (between) => {
+  const { account, ledger, intake, capture } = books();
+  const { object, origin, session_id, agent_id } = account.bind(7);
+  await capture();
+  const message = JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', comment_id: 1, body: 'Why?' });
+  intake.take([{ id: 'a', payload: { object, message, binding_id: origin.id, binding_version: 1 } }]);
+  const { id } = ledger.openBatches()[0]!;
+  const steps = [
+    () => ledger.begin(id, { session_id, agent_id }, () => false),
+    () => ledger.observe(id),
+    () => ledger.observe(id, 'runtime_waiting_user'),
+    () => ledger.close(id, { action: 'uncertain', error: 'reply_outcome_unknown' }),
+    () => ledger.close(id, { action: 'ack', error: '' }),
+  ];
+  for (const step of steps) {
+    if (between) await capture();
+    step();
+  }
+  expect(await capture()).toEqual(['pending', 'running', 'running', 'uncertain', 'done']);
+});
+
+test('what was cleared from the history before it came here arrives, and stays cleared', async () => {
+  const { account, ledger, intake, capture } = books();
+  const { object, origin } = account.bind(7);
+  const message = JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', body: 'Why?' });
+  const payload = { object, message, binding_id: origin.id, binding_version: 1, hidden: true };
+  intake.take([{ id: 'a', payload }]);
+  ledger.close(ledger.openBatches()[0]!.id, { action: 'ack', error: '' });
+  expect(await capture()).toEqual([]);
+});
+
+test('one task that makes no sense holds back no other', async () => {
+  const { account, intake, capture } = books();
+  const { object, origin } = account.bind(7);
+  const message = JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', body: 'Why?' });
+  const ids = [{}, origin.id] as string[];
+  intake.take(ids.map((binding_id, id) => ({ id: String(id), payload: { object, message, binding_id } })));
+  expect(await capture()).toEqual(['pending', 'pending']);
+});

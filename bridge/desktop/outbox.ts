@@ -1,0 +1,147 @@
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, open, rename, rm, utimes } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { Database } from 'better-sqlite3';
+import type { ReplyReceipt } from '../../app/lib/contracts/bridge.js';
+import { Failure, systemCode } from '../../app/lib/contracts/failure.js';
+import type { Now, Timers } from '../../app/lib/contracts/time.js';
+import type { ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
+import {
+  feedFolder,
+  historyFolder,
+  manifestsFolder,
+  noticesFolder,
+  queueFile,
+  receiptsFolder,
+} from '../../app/lib/host/events/journal-files.js';
+import { atomicJSON, syncFolder } from '../../app/lib/host/files.js';
+import { statement } from '../../app/lib/repositories/storage/sqlite.js';
+import { runFolder, type Assignment } from '../configuration.js';
+import { createErrand, type Errand } from '../errand.js';
+import { createNotice } from '../reminders/notice.js';
+import { writeResults } from './results.js';
+import type { Say } from './status-lines.js';
+
+interface Needs {
+  db: Database;
+  assignment: Assignment;
+  say: Say;
+  timers: Timers;
+  now: Now;
+  /** Tells the inbox what became of signals. */
+  settleSignals(outcomes: readonly { id: string; status: string }[]): void;
+}
+
+interface Entry {
+  number: number;
+  kind: 'record' | 'signal' | 'batches' | 'results' | 'closed-receipt' | 'run' | 'notice';
+  subject: string;
+  content: string;
+}
+
+const group = 200;
+
+/**
+ * Does what has to follow from each change, in order. Doing it twice has the effect of once, so that after a crash it
+ * simply goes on with what is still listed.
+ */
+export function createOutbox({ db, assignment, say, timers, now, settleSignals }: Needs): Errand {
+  const { statePath, partition } = assignment;
+  async function empty(): Promise<void> {
+    const next = 'SELECT * FROM outbox ORDER BY number LIMIT ?';
+    for (;;) {
+      const entries = statement<[number], Entry>(db, next).all(group);
+      if (entries.length === 0) return;
+      await perform(entries);
+      statement(db, 'DELETE FROM outbox WHERE number <= ?').run(entries.at(-1)!.number);
+    }
+  }
+
+  async function perform(entries: readonly Entry[]): Promise<void> {
+    const of = (kind: Entry['kind']) => entries.filter((entry) => entry.kind === kind);
+    const records = of('record');
+    await Promise.all(records.map(feed));
+    if (records.length) await syncFolder(feedFolder(statePath, partition));
+    // Only a task's latest state counts there.
+    await Promise.all([...new Map(records.map((entry) => [entry.subject, entry])).values()].map(history));
+    for (const { subject } of of('closed-receipt')) await closeReceipt(subject);
+    for (const { subject } of of('run')) await rm(runFolder(assignment, subject), { recursive: true, force: true });
+    await Promise.all(of('notice').map(note));
+    if (of('batches').length) await atomicJSON(queueFile(statePath, partition), openBatches(db));
+    if (of('results').length) writeResults(db, statePath);
+    const signals = of('signal').map(({ subject: id, content: status }) => ({ id, status }));
+    if (signals.length) settleSignals(signals);
+  }
+
+  /** The name and the text are those of the first time: the desktop takes the same commit once. */
+  async function feed({ content }: Entry): Promise<void> {
+    const { observed_at } = JSON.parse(content) as Commit;
+    const name = `${String(observed_at).padStart(20, '0')}-${sha256(content)}.json`;
+    await publish(`${feedFolder(statePath, partition)}/${name}`, content, observed_at);
+  }
+
+  async function history({ subject, content }: Entry): Promise<void> {
+    const { record, observed_at } = JSON.parse(content) as Commit;
+    const name = `${sha256(subject)}.json`;
+    await publish(`${historyFolder(statePath, partition)}/${name}`, JSON.stringify(record), observed_at);
+    say({ module: 'history', status: 'changed', history_key: `${partition}/${name}` });
+  }
+
+  /** An agent that wakes up late can no longer answer. */
+  async function closeReceipt(batch: string): Promise<void> {
+    if (!existsSync(`${manifestsFolder(statePath)}/${batch}.json`)) return;
+    const receipt: ReplyReceipt = { version: 1, batch_id: batch, complete: true, operations: {}, completed_at: now() };
+    try {
+      await atomicJSON(`${receiptsFolder(statePath)}/${batch}.json`, receipt, { durable: true, createOnly: true });
+    } catch (error) {
+      if (systemCode(error) !== 'EEXIST') throw error;
+    }
+  }
+
+  /** For reminders. What can't be read of the event or of the settings mustn't hold back deliveries. */
+  async function note({ subject: id, content: handling }: Entry): Promise<void> {
+    const text = statement<[string], string>(db, 'SELECT payload FROM task WHERE id = ?').pluck().get(id)!;
+    const task: ReceivedTask = { version: 1, id, payload: JSON.parse(text) as ReceivedTask['payload'] };
+    const wanted = assignment.configuration.notifications_enabled !== false;
+    try {
+      await createNotice(noticesFolder(statePath, partition), task, handling, wanted, now());
+    } catch (error) {
+      if (!(error instanceof Failure)) throw error;
+      say({ module: 'notifications', error: error.message });
+    }
+  }
+
+  // A full disk or a locked inbox loses nothing.
+  return createErrand({ run: empty, timers });
+}
+
+interface Commit {
+  record: ReceivedTask;
+  observed_at: number;
+}
+
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
+
+/** A reader sees all of it or nothing, and takes the file's time for that of what it says. */
+async function publish(file: string, text: string, time: number): Promise<void> {
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  // Only we write here, so what a crash left behind is written over.
+  const unfinished = `${file}.new`;
+  const handle = await open(unfinished, 'w', 0o600);
+  try {
+    await handle.writeFile(text);
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+  await utimes(unfinished, time / 1000, time / 1000);
+  await rename(unfinished, file);
+}
+
+function openBatches(db: Database) {
+  const open = `SELECT id, wait_reason FROM batch WHERE state IN ('queued', 'starting', 'running') ORDER BY first_at`;
+  const rows = statement<[], { id: string; wait_reason: string }>(db, open).all();
+  const entries = rows.map(({ id, wait_reason }) => [id, wait_reason ? { wait_reason } : {}]);
+  return { version: 1, batches: Object.fromEntries(entries) as Record<string, { wait_reason?: string }> };
+}
