@@ -126,7 +126,7 @@ export function createQuitSequence(deps: Dependencies) {
       const ending = quitting || quitRequested;
       // An update install starts it again by itself, and so does a relaunch.
       if (quitting && !reopenAfterInstall && !relaunchRequested) deps.scheduleRelaunch().catch(() => {});
-      relaunchRequested ||= ending;
+      relaunchRequested ||= quitRequested;
       return ending;
     },
     relaunch() {
