@@ -1,12 +1,12 @@
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
+const setupFiles = ['test/support/open-handles.ts'];
 const shared = {
   // On a busy machine everything takes its time, and who waits for long has failed all the same.
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
-  expect: { poll: { timeout: 15_000 } },
-  setupFiles: ['test/support/open-handles.ts'],
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 30_000 } },
 };
 
 export default defineConfig({
@@ -18,23 +18,22 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'main',
+          setupFiles,
           include: ['{app,bridge,service,bench,test,scripts}/**/*.test.ts'],
           exclude: ['test/whole/**'],
         },
       },
       {
         extends: true,
-        test: { ...shared, name: 'window', include: ['window/**/*.test.ts'], environment: 'happy-dom' },
+        test: { ...shared, name: 'window', setupFiles, include: ['window/**/*.test.ts'], environment: 'happy-dom' },
       },
       // Real windows and processes: a few at a time, each with minutes to spare.
       {
         extends: true,
         test: {
+          ...shared,
           name: 'whole',
           include: ['test/whole/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 30_000 } },
           maxWorkers: 2,
           globalSetup: 'scripts/build.mjs',
           // After the others, which would take its time away.

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
-import { openBuiltWindow, type BuiltWindow } from '../test/support/built-window.js';
-import type { ScriptedBridge } from '../test/support/scripted-window/bridge.js';
+import { openBuiltWindow, type BuiltWindow } from '../test/support/window/built-window.js';
+import type { ScriptedMain } from '../test/support/window/scripted/main-process.js';
 import { judgeFigure, median, type Figure } from './measure.js';
 
 const frame = 1000 / 60;
@@ -114,7 +114,7 @@ const hiddenRequests = (built: BuiltWindow) =>
     await page.locator('[data-row]').first().waitFor();
     await page.waitForTimeout(300);
     return page.evaluate(async () => {
-      const { scripted } = window as unknown as { scripted: ScriptedBridge };
+      const { scripted } = window as unknown as { scripted: ScriptedMain };
       Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
       const before = scripted.calls.length;
       for (let count = 0; count < 11; count += 1) {

@@ -5,8 +5,8 @@ import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import type { ReplyReceipt } from '../app/lib/contracts/bridge.js';
 import { beginArtifactDeletion } from '../app/lib/repositories/artifacts/artifact-store.js';
-import { deliveringAccount } from '../test/support/delivering-account.js';
-import { hurriedBridge } from '../test/support/hurried-bridge.js';
+import { deliveringAccount } from '../test/support/bridge/delivering-account.js';
+import { hurriedBridge } from '../test/support/bridge/hurried-bridge.js';
 import { descendants } from '../test/support/processes.js';
 import { hex } from '../test/support/signals.js';
 
@@ -151,7 +151,7 @@ test("a developer's debugger is no request to finish", async () => {
   const account = deliveringAccount();
   account.receive(account.bind(7), 1);
   account.launch({ NODE_OPTIONS: '--inspect=0' }, await hurriedBridge());
-  await expect.poll(account.runs, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(account.runs).toHaveLength(1);
 });
 
 test('commands of the desktop say in one word what is wrong', async () => {

@@ -1,6 +1,6 @@
 import type { TimerHandle, Timers } from '../app/lib/contracts/time.js';
 
-interface Needs {
+interface Dependencies {
   /** Does all there is to do. What came in meanwhile is done by a further run. */
   run(): Promise<void>;
   timers: Timers;
@@ -10,7 +10,7 @@ interface Needs {
 export type Errand = ReturnType<typeof createErrand>;
 
 /** Work that anybody may ask for at any time: it runs once at a time, and after a failure again until it succeeds. */
-export function createErrand({ run, timers, longestPause = 60_000 }: Needs) {
+export function createErrand({ run, timers, longestPause = 60_000 }: Dependencies) {
   let asked = false;
   let work: Promise<void> | undefined;
   let pause = 0;

@@ -14,11 +14,16 @@ export function openWorkplace(assignment: Assignment, say: Say, changed = () => 
   const { statePath, partition } = assignment;
   const db = openStore(storeFile(statePath, partition));
   const outbox = createOutbox({
-    ...{ db, assignment, say, timers: systemTimers, now: Date.now },
+    db,
+    assignment,
+    say,
+    timers: systemTimers,
+    now: Date.now,
     settleSignals: (outcomes) => settleSignals(inboxFile(assignment), outcomes),
   });
   const ledger = createLedger({
-    ...{ db, now: Date.now },
+    db,
+    now: Date.now,
     changed() {
       outbox.ask();
       changed();

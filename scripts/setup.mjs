@@ -87,7 +87,7 @@ function present({ command, typelib, file }) {
 }
 
 /** Also where an ordinary user's PATH doesn't lead. */
-export function onPath(command) {
+function onPath(command) {
   const folders = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin', '/sbin'];
   return folders.some((folder) => folder && existsSync(join(folder, command)));
 }

@@ -1,6 +1,6 @@
-import { connect } from './connections.js';
 import type { ServiceStatus } from '../app/lib/contracts/desktop-status.js';
 import { artifactAt } from './artifact-addresses.js';
+import { connect } from './connections.js';
 import type { Fault, Faults } from './faults.js';
 import type { Comment, Feedback } from './feedback.js';
 import type { Push } from './push.js';
@@ -76,10 +76,6 @@ export function createControl({ store: { data }, faults, seen, push, feedback, i
       Object.assign(account.user, user);
       for (const entry of entries) entry.account = account.user.id;
       data.visitor = account.user.id;
-    },
-
-    changeSpace({ id }: { id: string }) {
-      data.spaceId = id;
     },
 
     offer(capabilities: Record<string, unknown>) {

@@ -1,35 +1,28 @@
 import { randomBytes } from 'node:crypto';
-import { hostname } from 'node:os';
 import type { RequestHandlers } from '../bridge/registry.js';
 import { createAccountContexts } from '../lib/application/account/account-context.js';
 import { createAccountOverview } from '../lib/application/account/account-overview.js';
 import { createAccountService } from '../lib/application/account/account-session.js';
-import { createDeviceRoutes } from '../lib/application/account/device-routes.js';
-import { createOfficialAuthorization } from '../lib/application/account/official-authorization.js';
 import { createPreferencesService, type PreferencesService } from '../lib/application/account/preferences.js';
-import { createMaintenanceReactions, createServiceMonitor } from '../lib/application/account/service-monitor.js';
 import { createAccountAvatar } from '../lib/clients/account/account-avatar.js';
 import { createDeviceStateClient } from '../lib/clients/account/device-state.js';
-import { createOfficialAuthorizationClient, createServiceMaintenanceClient } from '../lib/clients/account/official.js';
 import { createTavirnClient } from '../lib/clients/tavirn.js';
 import type { AccountService, ServiceCall } from '../lib/contracts/account.js';
 import type { DesktopStatus } from '../lib/contracts/desktop-status.js';
 import { codeOf, Failure } from '../lib/contracts/failure.js';
 import type { OperationLifecycle } from '../lib/contracts/operations.js';
 import type { DisplayLocale, ProfileView } from '../lib/contracts/profile.js';
-import { accountBinding } from '../lib/domain/account/account-identity.js';
 import { partition } from '../lib/domain/account/account-scope.js';
 import { createAccountFiles } from '../lib/host/account/account-files.js';
-import { authorizationProof, createAuthorizationListener } from '../lib/host/account/authorization-listener.js';
-import { createDeviceRouteStore } from '../lib/host/account/device-route-store.js';
 import { createPreferencesStorage } from '../lib/host/account/preferences-file.js';
 import { setLoginItem } from '../lib/host/desktop/login-item.js';
 import { cancelledBy } from '../lib/infrastructure/http.js';
-import { createServiceRequest } from './accounts/service-request.js';
+import { composeHostedService } from './accounts/hosted-service.js';
+import { composeSignIn } from './accounts/sign-in.js';
 import type { Ground } from './ground.js';
 import { applicationIdentifier } from './ground/build.js';
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
   // Built later.
   storage: { readonly blocked: boolean; resetLocalFiles(owner: ProfileView): Promise<void> };
@@ -71,42 +64,21 @@ interface AccountFollower {
   drain?(): Promise<unknown>;
 }
 
-/** For the service to confirm a change while the application quits. */
-const changePatience = 5000;
-
 /** The account, its service and its language. */
-export function composeAccounts({ ground, storage, reception, router, coordination, desktop }: Needs) {
+export function composeAccounts({ ground, storage, reception, router, coordination, desktop }: Dependencies) {
   const { shell, app, build, places, operations, secureStorage, platform, log, publish, leaving } = ground;
   const followers: AccountFollower[] = [];
   const busy = () => new Failure('connection_operation_in_progress');
 
-  // A quit doesn't wait for answers that nobody will read, and not long for a change to be confirmed.
-  let waiting = { reads: new AbortController(), changes: new AbortController() };
-  const untilQuit = (kind: keyof typeof waiting, ...signals: (AbortSignal | undefined)[]) =>
-    AbortSignal.any([waiting[kind].signal, ...signals.filter((signal) => signal !== undefined)]);
-
-  // The official service and its maintenance.
-  const officialService = () => !account.profile || account.profile.baseURL === build.officialURL;
-  const maintenanceActive = () => officialService() && maintenance.state().phase === 'maintenance';
-  const maintenanceReactions = createMaintenanceReactions({
-    cacheFile: places.statusFile,
-    origin: build.officialURL,
-    active: maintenanceActive,
+  const hosted = composeHostedService({
+    ground,
+    profile: () => account.profile,
     cancelAuthorization: () => officialLogin.cancel(),
     stopReceiver: () => reception.stop(false),
     updateTray: () => desktop.updateTray(),
-    receiverChanged: () => publish('receiver.changed'),
-    ended: () => void coordination.trigger('status'),
-    log,
+    maintenanceEnded: () => void coordination.trigger('status'),
   });
-  const maintenance = createServiceMonitor({
-    read: createServiceMaintenanceClient({
-      origin: build.officialURL,
-      fetcher: (...call) => cancelledBy(untilQuit('reads'))(...call),
-    }).read,
-    changed: maintenanceReactions.changed,
-  });
-  const request = createServiceRequest(build.officialURL, maintenance);
+  const { request, maintenance, untilQuit } = hosted;
 
   // The account itself.
   const avatar = createAccountAvatar({ fetcher: shell.fetch });
@@ -266,46 +238,22 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     avatar,
   });
 
-  // This computer as the service knows it, and the sign-in that proves it.
-  const routeStore = createDeviceRouteStore({ root: places.root, secureStorage, log });
-  const routes = createDeviceRoutes({
+  const { routes, officialLogin } = composeSignIn({
+    ground,
     account,
-    accountBinding,
-    updateProfile: account.update,
-    verify: session.ensure,
-    ensure: routeStore.ensureDeviceRoute,
-  });
-  const officialLogin = createOfficialAuthorization({
-    client: createOfficialAuthorizationClient({ origin: build.officialURL, interrupted: maintenance.interrupted }),
-    host: {
-      locale: preferences.displayLocale,
-      proof: authorizationProof,
-      listener: () =>
-        createAuthorizationListener({
-          connected() {
-            desktop.showWindow();
-            app.takeFocus();
-          },
-          openApp: () => desktop.canReturnFromBrowser,
-          log,
-        }),
-      label: hostname,
-      open: shell.openAddress,
-      deviceProofs: (challenge) => routeStore.resumeDeviceProofs(build.officialURL, challenge),
-    },
+    preferences,
+    interrupted: maintenance.interrupted,
     connect: (token) => connect(build.officialURL, token, 'official'),
     stopReceiver: () => reception.stop(false),
-    assertAvailable() {
-      if (account.error) throw new Failure(account.error);
-    },
-    changed: () => publish('authorization.changed'),
+    showWindow: () => desktop.showWindow(),
+    canReturnFromBrowser: () => desktop.canReturnFromBrowser,
   });
 
   function status() {
     const { profile } = account;
     const login = session.state;
     return {
-      serviceStatus: officialService() ? maintenance.state() : null,
+      serviceStatus: hosted.isOfficial() ? maintenance.state() : null,
       connected: Boolean(profile) && !account.error && login.connected,
       authorizationRevision: login.revision,
       changeScope: ground.changeScope(),
@@ -336,7 +284,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     /** The same for the current account, behind its login and its fence. */
     authenticatedRequest,
     maintenance,
-    maintenanceActive,
+    maintenanceActive: hosted.maintenanceActive,
     officialLogin,
     routes,
     preferences,
@@ -358,21 +306,17 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     /** Gives up reading the stored account, and waiting for the service. */
     interrupt() {
       files.cancelRead();
-      const { reads, changes } = waiting;
-      waiting = { reads: new AbortController(), changes: new AbortController() };
-      const reason = new Failure('application_is_quitting');
-      reads.abort(reason);
-      setTimeout(() => changes.abort(reason), changePatience).unref();
+      hosted.interrupt();
     },
     /** Resolves when everything about the account, its rules, the preferences and the maintenance is on disk. */
     async drain() {
       await account.drain();
       await drain();
       await preferences.drain();
-      await maintenanceReactions.drain();
+      await hosted.drain();
     },
     startUp: {
-      readCachedMaintenance: async () => maintenance.observe(await maintenanceReactions.cached()),
+      readCachedMaintenance: hosted.readCachedMaintenance,
       readingKeychain: files.readingKeychain,
     },
     status,

@@ -23,7 +23,7 @@ import type { Accounts } from './accounts.js';
 import type { Ground } from './ground.js';
 import type { Storage } from './storage.js';
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
   accounts: Accounts;
   storage: Storage;
@@ -49,7 +49,7 @@ interface Needs {
 }
 
 /** What agents made, the conversations that made it, and the feedback on it. */
-export function composeArtifacts(needs: Needs) {
+export function composeArtifacts(needs: Dependencies) {
   const { ground, accounts, storage, reception, openclaw, sources, router, coordination, desktop } = needs;
   const { operations, places, publish } = ground;
   const { account, session, contexts } = accounts;

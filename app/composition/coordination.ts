@@ -25,7 +25,7 @@ type DesktopPart = Pick<
   'platform' | 'helpURL' | 'version' | 'quitting' | 'updateAvailable' | 'registration'
 >;
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
   accounts: Accounts;
   storage: Storage;
@@ -39,7 +39,7 @@ interface Needs {
 }
 
 /** What runs, when it may run, and what the window is told of it all. */
-export function composeCoordination(needs: Needs) {
+export function composeCoordination(needs: Dependencies) {
   const { ground, accounts, storage, artifacts, reception, openclaw, sources, runtimes, desktop } = needs;
   const { operations, publish, log, changeScope } = ground;
   const { account, session, maintenanceActive, officialLogin } = accounts;

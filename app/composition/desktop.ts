@@ -25,6 +25,7 @@ import english from '../locales/en.json' with { type: 'json' };
 import { translate } from '../locales/translation.js';
 import type { Accounts } from './accounts.js';
 import type { Coordination } from './coordination.js';
+import { createDialogs } from './desktop/dialogs.js';
 import { createStartUp } from './desktop/start-up.js';
 import { clearWindowSession } from './desktop/window-session.js';
 import type { Ground } from './ground.js';
@@ -34,7 +35,7 @@ import type { Runtimes } from './runtimes.js';
 import type { Sources } from './sources.js';
 import type { Storage } from './storage.js';
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
   accounts: Accounts;
   storage: Storage;
@@ -48,7 +49,7 @@ interface Needs {
 const longestCopy = 65_536;
 
 /** The window, the tray, and the way from start to quit. */
-export function composeDesktop(needs: Needs) {
+export function composeDesktop(needs: Dependencies) {
   const { ground, accounts, storage, reception, openclaw, sources, runtimes, coordination } = needs;
   const { shell, app, platform, surroundings, metadata, build, places, operations, publish, log } = ground;
   const { account, session, preferences } = accounts;
@@ -268,21 +269,7 @@ export function composeDesktop(needs: Needs) {
     relaunch: quit.relaunch,
     checkForUpdates: () => updates?.checkInBackground?.(),
     listenToPlugins: openclaw.listenToPlugins,
-    chooseFile: (title: string) => shell.dialogs.openFile(mainWindow.current()!, { title: nativeText(title) }),
-    chooseNewFile: (name: string) =>
-      shell.dialogs.saveFile(mainWindow.current()!, {
-        defaultPath: name,
-        filters: [{ name: 'JSON', extensions: ['json'] }],
-      }),
-    /** Shows the window with a question. */
-    async confirm({ title, message, detail, yes }: { title: string; message: string; detail: string; yes: string }) {
-      mainWindow.show();
-      const answer = await shell.dialogs.ask(mainWindow.current()!, {
-        ...{ title: nativeText(title), message: nativeText(message), detail },
-        ...{ buttons: [yes, '取消'].map(nativeText), defaultButton: 0, cancelButton: 1 },
-      });
-      return answer === 0;
-    },
+    ...createDialogs({ shell, mainWindow, nativeText }),
     async clearWindowSession(owner: ProfileView | null) {
       logPages.clear();
       await clearWindowSession(mainWindow.current(), owner);

@@ -22,7 +22,7 @@ import { createLocations } from './ground/locations.js';
 import { secretsOf } from './ground/secrets.js';
 import type { Surroundings } from './ground/surroundings.js';
 
-interface Needs {
+interface Dependencies {
   shell: Shell;
   surroundings: Surroundings;
   // Built later.
@@ -36,7 +36,7 @@ interface Needs {
 }
 
 /** What every part of the application stands on. */
-export function composeGround({ shell, surroundings, accounts, desktop }: Needs) {
+export function composeGround({ shell, surroundings, accounts, desktop }: Dependencies) {
   const { app } = shell;
   const metadata = readApplicationMetadata(app.applicationFolder);
   const build = readBuild(app, metadata, surroundings);

@@ -6,12 +6,12 @@ import { later } from './later.js';
 import { composeIntegration } from './openclaw/integration.js';
 import { composePlugins, type PluginNeeds, type Plugins } from './openclaw/plugins.js';
 
-interface Needs extends PluginNeeds {
+interface Dependencies extends PluginNeeds {
   runtimes: PluginNeeds['runtimes'] & { access: AgentAccess };
 }
 
 /** The plugin inside OpenClaw, the collaboration rules, and what agents' plugins ask over the socket. */
-export function composeOpenClaw(needs: Needs) {
+export function composeOpenClaw(needs: Dependencies) {
   const { ground, accounts } = needs;
   const { integration, host, updates, inspect, checkConnection } = composeIntegration({
     ...needs,

@@ -9,7 +9,7 @@ import { composeReceiver, type ReceiverNeeds } from './reception/receiver.js';
 import { composeReminders } from './reception/reminders.js';
 import { composeSignals, type SignalNeeds } from './reception/signals.js';
 
-interface Needs extends ReceiverNeeds, SignalNeeds {
+interface Dependencies extends ReceiverNeeds, SignalNeeds {
   // Built later.
   openclaw: ReceiverNeeds['openclaw'] & {
     readonly rules: { query(): Promise<Pick<RulesPolicy, 'providers' | 'rules'>> };
@@ -21,7 +21,7 @@ interface Needs extends ReceiverNeeds, SignalNeeds {
 }
 
 /** Feedback on its way in: the Bridge that delivers it, the signal inbox, reminders, and the set-up that starts it all. */
-export function composeReception(needs: Needs) {
+export function composeReception(needs: Dependencies) {
   const { ground, accounts, openclaw, runtimes, router, coordination } = needs;
   const { operations } = ground;
   const signals = composeSignals(needs);

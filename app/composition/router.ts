@@ -12,7 +12,7 @@ import { createServiceCall } from './router/service-call.js';
 import type { Runtimes } from './runtimes.js';
 import type { Sources } from './sources.js';
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
   accounts: Accounts;
   artifacts: Artifacts;
@@ -26,7 +26,7 @@ interface Needs {
 }
 
 /** The generic service call: some of its paths are answered on this computer, the others by the hosted service. */
-export function composeRouter(needs: Needs) {
+export function composeRouter(needs: Dependencies) {
   const { ground, accounts, artifacts, reception, openclaw, sources, runtimes, coordination, desktop } = needs;
   const { account, preferences } = accounts;
 

@@ -15,7 +15,7 @@ import type { Reception } from './reception.js';
 import { composeAgentConnections } from './runtimes/agent-connections.js';
 import { composeNativeRuntimes } from './runtimes/native-runtimes.js';
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
   accounts: Accounts;
   reception: Reception;
@@ -26,7 +26,7 @@ interface Needs {
 }
 
 /** The agents on this computer and their access to feedback. */
-export function composeRuntimes({ ground, accounts, reception, openclaw, coordination, desktop }: Needs) {
+export function composeRuntimes({ ground, accounts, reception, openclaw, coordination, desktop }: Dependencies) {
   const { operations, environments, log } = ground;
   const native = composeNativeRuntimes(ground);
   const probe = createAgentProbe({

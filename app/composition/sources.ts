@@ -4,12 +4,12 @@ import type { Frozen, PlatformApp } from '../lib/contracts/profile.js';
 import * as standIn from '../stand-ins/index.js';
 import type { Ground } from './ground.js';
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
 }
 
 /** Platforms that this computer watches itself, and website reviews. */
-export function composeSources({ ground }: Needs) {
+export function composeSources({ ground }: Dependencies) {
   const feishu = standIn.createPlatformAuthorizationService();
   const lark = standIn.createPlatformAuthorizationService();
   const reviews = standIn.createBrowserReviews();

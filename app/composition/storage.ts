@@ -29,7 +29,7 @@ import { clearStoredHistory, createAccountMigration, noteCleanEnd } from '../lib
 import type { Accounts } from './accounts.js';
 import type { Ground } from './ground.js';
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
   accounts: Accounts;
   // Built later.
@@ -58,7 +58,7 @@ interface Needs {
 }
 
 /** What this computer keeps of the account: events, agents and relationships. */
-export function composeStorage(needs: Needs) {
+export function composeStorage(needs: Dependencies) {
   const { ground, accounts, artifacts, reception, openclaw, runtimes, coordination, desktop } = needs;
   const { app, places, log, publish } = ground;
 

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { isAbsolute, join } from 'node:path';
-import { desktopExec } from '../lib/host/desktop/login-item.js';
+import { join } from 'node:path';
+import { desktopExec, userFolder } from '../lib/host/desktop/desktop-entry.js';
 import { createLinuxDesktop } from './linux/desktop.js';
 import { createAppEvents } from './platform/app-events.js';
 import { createInstanceLock } from './platform/instance-lock.js';
@@ -12,7 +11,7 @@ import { createURLScheme } from './platform/url-scheme.js';
 import { createVault } from './platform/vault.js';
 import type { Shell, ShellApp, ShellUpdater } from './shell.js';
 
-export interface LinuxShellDeps {
+interface Dependencies {
   /** Where this build lies and how it is started. */
   place: Pick<
     ShellApp,
@@ -41,13 +40,13 @@ export interface LinuxShellDeps {
 const quitAgainAfter = 5000;
 
 /** The shell on Linux. Its helper program starts at once, beside the rest of the application. */
-export function createLinuxShell(deps: LinuxShellDeps): Shell & { stop(): void } {
+export function createLinuxShell(deps: Dependencies): Shell & { stop(): void } {
   const { place, identifier, environment = process.env, report = console.error, process: host = process } = deps;
   let name = 'Tavirn';
   let folder: string | undefined;
   let unavailable = false;
   let leaving: NodeJS.Timeout | undefined;
-  const dataFolder = () => folder ?? join(configurationFolder(environment), name);
+  const dataFolder = () => folder ?? join(userFolder('XDG_CONFIG_HOME', environment), name);
 
   const events = createAppEvents({
     windows: () => desktop.windows().map(({ close }) => ({ destroyed: false, close })),
@@ -148,10 +147,6 @@ export function createLinuxShell(deps: LinuxShellDeps): Shell & { stop(): void }
     updater: (kind) => deps.updater(kind, { startAgainAfterExit: again, quit: events.quit }),
     stop,
   };
-}
-
-function configurationFolder({ XDG_CONFIG_HOME: given }: NodeJS.ProcessEnv): string {
-  return given && isAbsolute(given) ? given : join(homedir(), '.config');
 }
 
 /** GTK would start a bus of its own, which outlives us. */

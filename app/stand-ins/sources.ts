@@ -26,6 +26,5 @@ export const artifactPlatforms = {
 export const createBrowserReviews = () => ({
   list: async () => [],
   manage: notYet,
-  fromConversation: notYet,
   plugin: notYet,
 });

@@ -3,7 +3,8 @@ import type { TaskResult, Target } from '../store/records.js';
 /** One batch for one conversation. */
 export type Order = {
   target: Target;
-  /** Names the run: an agent never starts a second one under it. */ batch: string;
+  /** Names the run: an agent never starts a second one under it. */
+  batch: string;
 } & (
   | { message: string; since?: undefined }
   /** An earlier process was handing it over, or had done so, at that time in milliseconds. */

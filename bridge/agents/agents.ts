@@ -1,15 +1,15 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
 import { scriptModeVariable } from '../../app/lib/contracts/runtimes/runtime-driver.js';
 import type { Now } from '../../app/lib/contracts/time.js';
-import type { Assignment } from '../configuration.js';
-import { runFolder } from '../configuration.js';
+import { agentEnvironment } from '../../app/lib/host/processes.js';
+import { runFolder, type Assignment } from '../configuration.js';
 import type { Target } from '../store/records.js';
 import type { Agent } from './agent.js';
 import { createNativeAgent } from './native.js';
 import { createAskOpenClaw } from './openclaw-gateway.js';
 import { createOpenClaw } from './openclaw.js';
 
-interface Needs {
+interface Dependencies {
   assignment: Assignment;
   environment: NodeJS.ProcessEnv;
   now: Now;
@@ -22,14 +22,17 @@ export type Agents = ReturnType<typeof createAgents>;
 const scriptMode = { [scriptModeVariable]: '1' };
 
 /** Every agent that bridge.json names, each with an environment that knows nothing of the account. */
-export function createAgents({ assignment, environment, now, wait }: Needs) {
+export function createAgents({ assignment, environment, now, wait }: Dependencies) {
   const { configuration } = assignment;
   const { openclaw_bin: binary, runtime_node: node, runtime_helper: helper, timeout_seconds } = configuration;
   const shared = { timeoutSeconds: timeout_seconds, now, wait };
   const env = agentEnvironment(environment);
   const ask = createAskOpenClaw(binary, env);
   const openClaw = createOpenClaw({
-    ...{ binary, environment: env, ask, ...shared },
+    binary,
+    environment: env,
+    ask,
+    ...shared,
     folderOf: (batch) => runFolder(assignment, batch),
   });
   const manifests = configuration.runtime_manifests;
@@ -56,7 +59,3 @@ export function createAgents({ assignment, environment, now, wait }: Needs) {
     },
   };
 }
-
-/** Nothing of ours reaches an agent, least of all the account's key. */
-export const agentEnvironment = (environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
-  Object.fromEntries(Object.entries(environment).filter(([name]) => !name.startsWith('TAVIRN_')));

@@ -1,8 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { deliveringAccount } from '../../test/support/delivering-account.js';
-import { hurriedBridge } from '../../test/support/hurried-bridge.js';
+import { deliveringAccount } from '../../test/support/bridge/delivering-account.js';
+import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
 import { descendants } from '../../test/support/processes.js';
 import { hex } from '../../test/support/signals.js';
 import { temporaryFolder } from '../../test/support/temporary.js';

@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import type { DriverAnswer, DriverCommand, DriverInput } from '../../app/lib/contracts/runtimes/runtime-driver.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
+import type { DriverAnswer, DriverCommand, DriverInput } from '../../app/lib/contracts/runtimes/runtime-driver.js';
 import type { Now } from '../../app/lib/contracts/time.js';
 import { timeLimit, type Agent, type Order, type Outcome, type Progress } from './agent.js';
 
-interface Needs {
+interface Dependencies {
   node: string;
   helper: string;
   environment: NodeJS.ProcessEnv;
@@ -22,7 +22,15 @@ const longestAnswer = 64 * 1024;
 const unavailable = 'original_session_unavailable';
 
 /** The runtimes that a driver speaks to, in one short process a step. Their runs belong to nobody here. */
-export function createNativeAgent({ node, helper, environment, manifests, timeoutSeconds, now, wait }: Needs): Agent {
+export function createNativeAgent({
+  node,
+  helper,
+  environment,
+  manifests,
+  timeoutSeconds,
+  now,
+  wait,
+}: Dependencies): Agent {
   async function ask(
     command: DriverCommand,
     { batch = '', target, message = '' }: Partial<Order>,

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { Failure } from '../../app/lib/contracts/failure.js';
+import { isLoopback } from '../../app/lib/domain/loopback.js';
 import { incompleteList, readGatewaySessions } from '../../app/lib/host/openclaw/gateway-sessions.js';
 import type { Target } from '../store/records.js';
 
@@ -38,8 +39,6 @@ export async function checkConversation(ask: AskOpenClaw, { session_id, agent_id
   }
 }
 
-const loopback = new Set(['127.0.0.1', 'localhost', '[::1]']);
-
 /** Feedback never leaves this computer for a gateway elsewhere. */
 function isLocal(status: any): boolean {
   const { gateway, config, rpc } = status ?? {};
@@ -47,6 +46,6 @@ function isLocal(status: any): boolean {
   return (
     config?.cli?.parsed?.gateway?.mode !== 'remote' &&
     rpc?.ok === true &&
-    addresses.every((address) => URL.canParse(address as string) && loopback.has(new URL(address as string).hostname))
+    addresses.every((address) => URL.canParse(address as string) && isLoopback(new URL(address as string).hostname))
   );
 }

@@ -1,5 +1,5 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
-import { agentEnvironment } from '../agents/agents.js';
+import { agentEnvironment } from '../../app/lib/host/processes.js';
 import { checkConversation, createAskOpenClaw } from '../agents/openclaw-gateway.js';
 import { readAssignment } from '../configuration.js';
 

@@ -6,7 +6,7 @@ import type { Batch } from '../store/records.js';
 import { finalCodes } from './bindings.js';
 import { moduleOf, type Activity, type Delivery } from './delivery.js';
 
-interface Needs {
+interface Dependencies {
   ledger: Ledger;
   delivery: Delivery;
   say: Say;
@@ -28,7 +28,7 @@ const nativePatience = 120_000;
 export type Deliveries = ReturnType<typeof createDeliveries>;
 
 /** Decides which batch may go to its conversation, and when. */
-export function createDeliveries({ ledger, delivery, say, timers, now, wait }: Needs) {
+export function createDeliveries({ ledger, delivery, say, timers, now, wait }: Dependencies) {
   const active = new Map<string, Activity>();
   const retries = new Map<string, { at: number; pause: number }>();
   let timer: TimerHandle | undefined;

@@ -1,5 +1,6 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
 import type { Now } from '../../app/lib/contracts/time.js';
+import { hasReceipts } from '../../app/lib/domain/artifacts/reply-rules.js';
 import type { Order, Outcome, Progress } from '../agents/agent.js';
 import type { Agents } from '../agents/agents.js';
 import { createChannelHealth } from '../agents/channel-health.js';
@@ -10,9 +11,9 @@ import type { Batch, Target } from '../store/records.js';
 import { bindingOf } from './bindings.js';
 import { feedbackOf, type Payload } from './feedback.js';
 import { composeMessage } from './message.js';
-import { hasReceipts, ownReplies, readReceipt, writeManifest } from './replies.js';
+import { ownReplies, readReceipt, writeManifest } from './replies.js';
 
-interface Needs {
+interface Dependencies {
   assignment: Pick<Assignment, 'configuration' | 'statePath'>;
   ledger: Ledger;
   agents: Agents;
@@ -40,7 +41,7 @@ const askForPermission = new Set(['codex', 'claude-code']);
 export type Delivery = ReturnType<typeof createDelivery>;
 
 /** Takes one batch to its conversation and writes down what became of it. */
-export function createDelivery({ assignment, ledger, agents, say, now, wait }: Needs) {
+export function createDelivery({ assignment, ledger, agents, say, now, wait }: Dependencies) {
   const { statePath } = assignment;
   const watch = createChannelHealth({ say, now });
 

@@ -1,5 +1,7 @@
+import { answersOneDiscussion } from '../../app/lib/domain/artifacts/reply-rules.js';
 import { eventPresentation } from '../../app/lib/domain/events/event-presentation.js';
 import { str } from '../../app/lib/domain/facts.js';
+import { parseJSON } from '../../app/lib/domain/json.js';
 
 /** A task as the service dispatched it or as the inbox saved it. It comes from outside and is never changed. */
 export interface Payload {
@@ -30,7 +32,7 @@ type Fields = Record<string, any>;
 
 /** What an agent handles of a task. Without any, the task is only recorded. */
 export function feedbackOf(payload: Payload): Feedback[] {
-  const content = decoded(payload.message);
+  const content: Fields = parseJSON(str(payload.message)) ?? {};
   const events: unknown[] = Array.isArray(content.events) ? content.events : [content];
   return events.map((event) => (event ?? {}) as Fields).flatMap((event) => (isForAgent(event) ? [remark(event)] : []));
 }
@@ -80,17 +82,7 @@ function kindOf({ type, event_type }: Fields): string {
 
 export const replyKey = (kind: string, id: string) => `${kind}:${id}`;
 
-const threaded = new Set(['notion', 'gitlab', 'linear', 'figma', 'clickup', 'bitbucket', 'frameio']);
-
-/** Where every reply has to go to the discussion it answers, a batch holds only one of them. */
+/** What keeps a batch to one discussion, where its replies can only go to one. */
 export function discussionOf({ object }: Payload, [first]: Feedback[]): string {
-  return threaded.has(str(object?.provider)) ? (first?.discussion_id ?? '') : '';
-}
-
-function decoded(message: unknown): Fields {
-  try {
-    return (JSON.parse(str(message)) ?? {}) as Fields;
-  } catch {
-    return {};
-  }
+  return answersOneDiscussion(str(object?.provider)) ? (first?.discussion_id ?? '') : '';
 }

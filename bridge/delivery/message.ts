@@ -1,5 +1,6 @@
 import type { ArtifactObject } from '../../app/lib/contracts/artifacts/artifact-bindings.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
+import { beginning } from '../../app/lib/domain/facts.js';
 import type { Feedback } from './feedback.js';
 
 /** Linux takes no single argument of 128 KiB or more, and the message travels inside one. */
@@ -35,9 +36,9 @@ At the end call tavirn_reply complete, also if no answer is needed. batch_id: ${
 }
 
 function shown({ author, text, path, line, comment_id, url, discussion_id }: Feedback, longest: number) {
-  const cut = text.length > longest ? `${text.slice(0, longest)}… (continued at ${url || 'its place'})` : text;
+  const cut = text.length > longest ? `${beginning(text, longest)}… (continued at ${url || 'its place'})` : text;
   return { author, text: cut || `Read comment ${comment_id}`, path, line, comment_id, url, discussion_id };
 }
 
 /** A title is somebody's text as well. */
-const oneLine = (title = '') => title.replace(/\s+/g, ' ').trim().slice(0, 200);
+const oneLine = (title = '') => beginning(title.replace(/\s+/g, ' ').trim(), 200);

@@ -1,17 +1,15 @@
 import type { ArtifactBinding } from '../../app/lib/contracts/artifacts/artifact-bindings.js';
 import type { ReplyManifest, ReplyReceipt } from '../../app/lib/contracts/bridge.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
-import { manifestsFolder, readIfThere, receiptsFolder } from '../../app/lib/host/events/journal-files.js';
+import { manifestsFolder, readReplyFile, receiptsFolder } from '../../app/lib/host/events/journal-files.js';
 import { atomicJSON } from '../../app/lib/host/files.js';
 import type { Batch } from '../store/records.js';
 import { replyKey, type Feedback } from './feedback.js';
 
-const limit = 4 * 2 ** 20;
-
 /** The desktop's record of what an agent answered to a batch. One that can't be read says nothing. */
 export function readReceipt(statePath: string, batch: string): ReplyReceipt | null {
   try {
-    return readIfThere(`${receiptsFolder(statePath)}/${batch}.json`, limit) as ReplyReceipt | null;
+    return readReplyFile(receiptsFolder(statePath), batch) as ReplyReceipt | null;
   } catch (error) {
     if (error instanceof Failure) return null;
     throw error;
@@ -32,13 +30,16 @@ export async function writeManifest(
   { page_id, property_id }: Partial<Feedback>,
 ): Promise<void> {
   const manifest: ReplyManifest = {
-    ...{ version: 1, batch_id: id, device_id, work_context, session_id, agent_id, object },
+    version: 1,
+    batch_id: id,
+    device_id,
+    work_context,
+    session_id,
+    agent_id,
+    object,
     ...(discussion && { discussion_id: discussion }),
-    ...{ page_id, property_id },
+    page_id,
+    property_id,
   };
   await atomicJSON(`${manifestsFolder(statePath)}/${id}.json`, manifest, { durable: true });
 }
-
-/** Google keeps no receipts but for forms. */
-export const hasReceipts = ({ provider, kind }: { provider?: string; kind?: string }) =>
-  provider !== 'google' || kind === 'form';

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import { readHistoryView } from '../../app/lib/host/events/history-view.js';
+import { historyName } from '../../app/lib/host/events/journal-files.js';
 import type { Assignment } from '../configuration.js';
 import type { Ledger } from '../store/ledger.js';
 import type { Task } from '../store/records.js';
@@ -30,8 +30,7 @@ export async function reconsider(ledger: Ledger, { statePath, partition }: Assig
   if (uncertain.length === 0) return;
   const view = await readHistoryView(statePath).catch(() => null);
   const hidden = new Set(view?.hidden);
-  const isHidden = ({ id, payload }: Task) =>
-    payload.hidden === true || hidden.has(`${partition}/${createHash('sha256').update(id).digest('hex')}.json`);
+  const isHidden = ({ id, payload }: Task) => payload.hidden === true || hidden.has(`${partition}/${historyName(id)}`);
   for (const { id } of uncertain) {
     if (readReceipt(statePath, id)?.complete) ledger.close(id, { action: 'ack', error: '' });
     else if (ledger.unsettled(id).every(isHidden)) ledger.forget(id);

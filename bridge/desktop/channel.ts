@@ -3,8 +3,9 @@ import { Socket } from 'node:net';
 import { createInterface } from 'node:readline';
 import type { ResolutionAnswer, ResolutionRequest } from '../../app/lib/contracts/bridge.js';
 import { codeOf, Failure, isCode } from '../../app/lib/contracts/failure.js';
+import { parseJSON } from '../../app/lib/domain/json.js';
 
-interface Needs {
+interface Dependencies {
   /** Settles a request, or fails with the code for the answer. */
   settle(request: ResolutionRequest): Promise<void> | void;
   /** The desktop is gone. */
@@ -12,7 +13,7 @@ interface Needs {
 }
 
 /** The pipe on which the desktop asks, one JSON object a line. Its end means that the desktop has ended. */
-export function openDesktopChannel({ settle, closed }: Needs, descriptor = 3): void {
+export function openDesktopChannel({ settle, closed }: Dependencies, descriptor = 3): void {
   const socket = new Socket({ fd: checked(descriptor), readable: true, writable: true });
   socket.on('error', () => {}).once('close', closed);
   socket.once('end', () => socket.destroy());
@@ -42,11 +43,7 @@ function checked(descriptor: number): number {
 }
 
 function parsed(line: string): ResolutionRequest | undefined {
-  try {
-    const value = JSON.parse(line) as Partial<ResolutionRequest> | null;
-    const texts = [value?.request, value?.task, value?.action];
-    return texts.every((text) => typeof text === 'string') ? (value as ResolutionRequest) : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJSON(line) as Partial<ResolutionRequest> | null | undefined;
+  const texts = [value?.request, value?.task, value?.action];
+  return texts.every((text) => typeof text === 'string') ? (value as ResolutionRequest) : undefined;
 }

@@ -1,6 +1,6 @@
 import { onTestFinished, expect, test } from 'vitest';
 import { eventsRepository } from '../../app/lib/repositories/events/events-sqlite.js';
-import { deliveringAccount } from '../../test/support/delivering-account.js';
+import { deliveringAccount } from '../../test/support/bridge/delivering-account.js';
 import { startIngestion } from '../../test/support/store/ingestion.js';
 import { readAssignment } from '../configuration.js';
 import { createIntake } from '../delivery/intake.js';
@@ -15,7 +15,10 @@ function books() {
   const ingest = startIngestion();
   const device = configuration.device_id;
   return {
-    ...{ account, ledger, outbox, intake: createIntake({ statePath, ledger }) },
+    account,
+    ledger,
+    outbox,
+    intake: createIntake({ statePath, ledger }),
     async capture() {
       await outbox.idle();
       await ingest({ statePath, device, partition });

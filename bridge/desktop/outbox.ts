@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, open, rename, rm, utimes } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -7,9 +6,11 @@ import type { ReplyReceipt } from '../../app/lib/contracts/bridge.js';
 import { Failure, systemCode } from '../../app/lib/contracts/failure.js';
 import type { Now, Timers } from '../../app/lib/contracts/time.js';
 import type { ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
+import { sha256 } from '../../app/lib/domain/facts.js';
 import {
   feedFolder,
   historyFolder,
+  historyName,
   manifestsFolder,
   noticesFolder,
   queueFile,
@@ -23,7 +24,7 @@ import { createNotice } from '../reminders/notice.js';
 import { writeResults } from './results.js';
 import type { Say } from './status-lines.js';
 
-interface Needs {
+interface Dependencies {
   db: Database;
   assignment: Assignment;
   say: Say;
@@ -46,7 +47,7 @@ const group = 200;
  * Does what has to follow from each change, in order. Doing it twice has the effect of once, so that after a crash it
  * simply goes on with what is still listed.
  */
-export function createOutbox({ db, assignment, say, timers, now, settleSignals }: Needs): Errand {
+export function createOutbox({ db, assignment, say, timers, now, settleSignals }: Dependencies): Errand {
   const { statePath, partition } = assignment;
   async function empty(): Promise<void> {
     const next = 'SELECT * FROM outbox ORDER BY number LIMIT ?';
@@ -83,7 +84,7 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignals }
 
   async function history({ subject, content }: Entry): Promise<void> {
     const { record, observed_at } = JSON.parse(content) as Commit;
-    const name = `${sha256(subject)}.json`;
+    const name = historyName(subject);
     await publish(`${historyFolder(statePath, partition)}/${name}`, JSON.stringify(record), observed_at);
     say({ module: 'history', status: 'changed', history_key: `${partition}/${name}` });
   }
@@ -120,8 +121,6 @@ interface Commit {
   record: ReceivedTask;
   observed_at: number;
 }
-
-const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
 /** A reader sees all of it or nothing, and takes the file's time for that of what it says. */
 async function publish(file: string, text: string, time: number): Promise<void> {

@@ -39,7 +39,12 @@ export async function createNotice(
     });
   const { title, text, actor, source_url: url } = event;
   const notice: ReminderNotice = {
-    ...{ version: 1, key, taskId: task.id, title, handling, deliveries },
+    version: 1,
+    key,
+    taskId: task.id,
+    title,
+    handling,
+    deliveries,
     event: { text, actor, url, time: event.created_at ?? now },
   };
   if (deliveries.length) await markDue(folder, key);

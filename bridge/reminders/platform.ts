@@ -1,6 +1,8 @@
 import { createHmac } from 'node:crypto';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import type { ReminderProvider } from '../../app/lib/contracts/reception/reminders.js';
+import { parseJSON } from '../../app/lib/domain/json.js';
+import { platformOrigins } from '../../app/lib/domain/reception/reminder-rules.js';
 import { requestText } from '../../app/lib/infrastructure/http.js';
 
 /** Text in a place where nothing in it can address people or look like a link. */
@@ -16,16 +18,11 @@ interface Settings {
   origin?: string;
 }
 
-const origins: Record<ReminderProvider, string> = {
-  feishu: 'https://open.feishu.cn',
-  lark: 'https://open.larksuite.com',
-};
-
 /** These say that the request never left. */
 const unreached = new Set(['ENOTFOUND', 'EAI_AGAIN', 'ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH']);
 
 /** The open platform of Feishu or Lark, which speak alike. */
-export function createPlatform({ provider, origin = origins[provider] }: Settings) {
+export function createPlatform({ provider, origin = platformOrigins[provider] }: Settings) {
   async function call(path: string, { token = '', body }: { token?: string; body?: unknown } = {}): Promise<any> {
     const headers = { 'content-type': 'application/json; charset=utf-8', authorization: `Bearer ${token}` };
     const request = body === undefined ? { headers } : { headers, method: 'POST', body: JSON.stringify(body) };
@@ -34,7 +31,7 @@ export function createPlatform({ provider, origin = origins[provider] }: Setting
     try {
       const { response, text } = await requestText(origin + path, request, { timeout: 8000 });
       status = response.status;
-      answer = parsed(text);
+      answer = parseJSON(text);
     } catch (cause) {
       const reason = String((cause as { cause?: { code?: unknown } }).cause?.code);
       throw new Failure(unreached.has(reason) ? 'network_unavailable' : `${provider}_delivery_outcome_unknown`, {
@@ -110,11 +107,3 @@ const content = ({ title, lines, link }: Post) => ({
     ],
   },
 });
-
-function parsed(text: string): { code?: unknown; StatusCode?: unknown } | null {
-  try {
-    return JSON.parse(text) as { code?: unknown } | null;
-  } catch {
-    return null;
-  }
-}

@@ -6,7 +6,7 @@ import { dueNotices, markDone } from './due.js';
 import { readPolicy, type ReminderNotice } from './notice.js';
 import { reminder, send } from './sender.js';
 
-interface Needs {
+interface Dependencies {
   folder: string;
   credentials: Readonly<Record<string, ReminderCredential | undefined>>;
   /** Asked between two messages. */
@@ -20,7 +20,7 @@ type Delivery = ReminderNotice['deliveries'][number];
 const passing = new Set(['network_unavailable', 'rate_limited']);
 
 /** Sends what is due. Each message is marked before it leaves, so that a crash leaves it in doubt, never sent twice. */
-export async function pump({ folder, credentials, stopped, origin }: Needs): Promise<void> {
+export async function pump({ folder, credentials, stopped, origin }: Dependencies): Promise<void> {
   const policy = readPolicy(folder);
   for (const key of await dueNotices(folder)) {
     const notice = readNotice(folder, key) as ReminderNotice | null;

@@ -4,23 +4,24 @@ import { expect, test } from 'vitest';
 import type { ReminderPolicy, ReminderTarget } from '../../app/lib/contracts/reception/reminders.js';
 import { noticeKey, readNotice } from '../../app/lib/host/reception/notices.js';
 import { createNotificationProcess } from '../../app/lib/host/reception/notification-process.js';
-import { hurriedBridge } from '../../test/support/hurried-bridge.js';
+import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
 import { loopback } from '../../test/support/loopback.js';
 import { temporaryFolder } from '../../test/support/temporary.js';
 import { createNotice } from './notice.js';
 
 const id = 'a'.repeat(64);
 const person: ReminderTarget = {
-  ...{
-    id,
-    kind: 'existing',
-    provider: 'lark',
-    enabled: true,
-    appId: 'cli_app',
-    receiver: 'open_id',
-    address: 'ou_ana',
-  },
-  ...{ key: 'b'.repeat(64), name: 'Ana', location: 'Ana', locale: 'account' },
+  id,
+  kind: 'existing',
+  provider: 'lark',
+  enabled: true,
+  appId: 'cli_app',
+  receiver: 'open_id',
+  address: 'ou_ana',
+  key: 'b'.repeat(64),
+  name: 'Ana',
+  location: 'Ana',
+  locale: 'account',
 };
 
 /** A platform that keeps what it gets, and the Bridge's commands against it. */
@@ -41,7 +42,10 @@ async function reminders(policy: Partial<ReminderPolicy> = {}) {
   const binary = await hurriedBridge();
   const environment = () => ({ ...process.env, REMINDER_PLATFORM: origin });
   const { run } = createNotificationProcess({
-    ...{ binary: () => binary, environment, bridgeEnvironment: environment, secrets: () => [] },
+    binary: () => binary,
+    environment,
+    bridgeEnvironment: environment,
+    secrets: () => [],
   });
   const dir = temporaryFolder();
   mkdirSync(dir, { recursive: true });
@@ -49,7 +53,11 @@ async function reminders(policy: Partial<ReminderPolicy> = {}) {
   writeFileSync(join(dir, 'policy.json'), JSON.stringify(whole), { mode: 0o600 });
   const key = noticeKey('github', 'comment-1', '');
   return {
-    ...{ run, dir, sent, platform, key },
+    run,
+    dir,
+    sent,
+    platform,
+    key,
     note: (handling = 'agent') => {
       const message = {
         type: 'github_pr_event',

@@ -4,9 +4,10 @@ import type {
   ReminderPolicy,
   ReminderTarget,
 } from '../../app/lib/contracts/reception/reminders.js';
+import { beginning } from '../../app/lib/domain/facts.js';
 import { providerOf } from '../../app/lib/domain/reception/reminder-rules.js';
-import { translate } from '../../app/locales/translation.js';
 import english from '../../app/locales/en.json' with { type: 'json' };
+import { translate } from '../../app/locales/translation.js';
 import type { ReminderNotice } from './notice.js';
 import { createPlatform, type Post } from './platform.js';
 
@@ -33,7 +34,7 @@ export function reminder({ title = '', event }: ReminderNotice, target: Reminder
   const locale = localeOf(target, policy);
   const { actor, text, url, time } = event;
   const when = new Date(time).toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'short' });
-  const summary = text.length > longestSummary ? `${text.slice(0, longestSummary)}…` : text;
+  const summary = text.length > longestSummary ? `${beginning(text, longestSummary)}…` : text;
   const details = [[actor, when].filter(Boolean).join(' · '), summary];
   return {
     title: (target.prefix ?? '') + translate(title, english, locale),

@@ -7,7 +7,7 @@ import { createErrand } from '../errand.js';
 import type { Dispatches } from '../store/dispatches.js';
 import type { ServiceCalls } from './service-calls.js';
 
-interface Needs {
+interface Dependencies {
   assignment: Pick<Assignment, 'configuration'>;
   calls: Pick<ServiceCalls, 'call'>;
   dispatches: Dispatches;
@@ -18,7 +18,7 @@ interface Needs {
 const page = 20;
 
 /** What the service dispatches to this device. Every step can be repeated, so that a lost answer costs nothing. */
-export function createDispatchRoad({ assignment, calls, dispatches, take, timers }: Needs) {
+export function createDispatchRoad({ assignment, calls, dispatches, take, timers }: Dependencies) {
   const { runtime_ids, poll_seconds } = assignment.configuration;
 
   /** The service says which of the offered tasks are now this device's; the others were settled by hand. */

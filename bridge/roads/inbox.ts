@@ -8,7 +8,7 @@ import type { Payload } from '../delivery/feedback.js';
 import type { Incoming } from '../delivery/intake.js';
 import type { Ledger } from '../store/ledger.js';
 
-interface Needs {
+interface Dependencies {
   file: string;
   ledger: Pick<Ledger, 'knows' | 'remindInbox'>;
   take(arrivals: readonly Incoming[]): void;
@@ -22,7 +22,7 @@ const longestPause = 60_000;
 const stampPrecision = 2000;
 
 /** What the desktop saved for bound artifacts. This road needs no service. */
-export function watchInbox({ file, ledger, take, timers, now }: Needs): { stop(): void } {
+export function watchInbox({ file, ledger, take, timers, now }: Dependencies): { stop(): void } {
   let seen = '';
   let pause = every;
   let timer: TimerHandle;

@@ -1,12 +1,15 @@
 import WebSocket from 'ws';
 import type { ReceiverRecord } from '../../app/lib/contracts/bridge.js';
 import { systemCode } from '../../app/lib/contracts/failure.js';
+import { isSignalSource } from '../../app/lib/contracts/reception/signals.js';
 import type { Now, TimerHandle, Timers } from '../../app/lib/contracts/time.js';
+import { parseJSON } from '../../app/lib/domain/json.js';
+import { isLoopback } from '../../app/lib/domain/loopback.js';
 import { receptionRetryDelay, retryablePushError } from '../../app/lib/domain/reception/reception-state.js';
 import type { Say } from '../desktop/status-lines.js';
 import { serviceErrorOf } from './service-calls.js';
 
-interface Needs {
+interface Dependencies {
   /** Asks the service for a ticket: {url, token, connectionExpiresAt}. */
   ticket(): Promise<any>;
   say: Say;
@@ -20,7 +23,6 @@ const second = 1000;
 const heartbeat = 60 * second;
 const pongPatience = 20 * second;
 const beforeExpiry = 60 * second;
-const sources = ['github', 'collaboration', 'gmail', 'share'];
 
 /** Why there is no connection, and how far it came. */
 class Trouble extends Error {
@@ -33,7 +35,7 @@ class Trouble extends Error {
 }
 
 /** Keeps one connection on which the service tells what changed. */
-export function keepPushConnection({ ticket, say, dispatchesChanged, timers, now }: Needs) {
+export function keepPushConnection({ ticket, say, dispatchesChanged, timers, now }: Dependencies) {
   let current: WebSocket | undefined;
   let attempt = 0;
   let lostAt = 0;
@@ -96,10 +98,10 @@ export function keepPushConnection({ ticket, say, dispatchesChanged, timers, now
   }
 
   function hear(text: string): void {
-    const { v, type, source } = parsed(text);
+    const { v, type, source } = parseJSON(text) ?? {};
     if (v !== 1) return;
     if (type === 'dispatches_changed') dispatchesChanged();
-    if (type === 'signals_changed' && sources.includes(String(source))) {
+    if (type === 'signals_changed' && isSignalSource(source)) {
       say({ module: 'signal-push', status: 'changed', source });
     }
   }
@@ -150,17 +152,9 @@ function troubleOf(error: Error): Trouble {
 
 /** Unencrypted only to this computer itself. */
 function addressOf(url: unknown): string {
-  const { protocol, hostname, host } = URL.canParse(String(url)) ? new URL(String(url)) : ({} as Partial<URL>);
-  const local = ['127.0.0.1', 'localhost', '[::1]'].includes(hostname ?? '');
+  if (!URL.canParse(String(url))) throw new Trouble('invalid_push_origin', 'ticket');
+  const { protocol, hostname, host } = new URL(String(url));
   if (protocol === 'https:') return `wss://${host}/connect`;
-  if (protocol === 'http:' && local) return `ws://${host}/connect`;
+  if (protocol === 'http:' && isLoopback(hostname)) return `ws://${host}/connect`;
   throw new Trouble('invalid_push_origin', 'ticket');
-}
-
-function parsed(text: string): { v?: unknown; type?: unknown; source?: unknown } {
-  try {
-    return (JSON.parse(text) ?? {}) as Record<string, unknown>;
-  } catch {
-    return {};
-  }
 }

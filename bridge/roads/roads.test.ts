@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { captureGithubSignals } from '../../app/lib/repositories/reception/signal-inbox.js';
 import { localService } from '../../test/support/account.js';
-import { servedAccount } from '../../test/support/delivering-account.js';
-import { hurriedBridge } from '../../test/support/hurried-bridge.js';
+import { servedAccount } from '../../test/support/bridge/delivering-account.js';
+import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
 import { githubComment } from '../../test/support/signals.js';
 
 async function served() {
@@ -12,7 +12,9 @@ async function served() {
   const binary = await hurriedBridge();
   const task = (id: string) => account.history()[id];
   return {
-    ...{ service, account, binding },
+    service,
+    account,
+    binding,
     control: service.control,
     comment: (text: string) => service.control.comment({ url, text }).id,
     launch: () => account.launch(binary),

@@ -27,7 +27,7 @@ export interface Arrival {
   dispatched?: boolean;
 }
 
-interface Needs {
+interface Dependencies {
   db: Database;
   now(): number;
   /** Something waits in the outbox. */
@@ -43,7 +43,7 @@ const inboxStatus = { ack: 'sent', fail: 'failed', uncertain: 'uncertain' } as c
 export type Ledger = ReturnType<typeof createLedger>;
 
 /** What is known of tasks and batches. Each operation is one transaction with all that has to follow from it. */
-export function createLedger({ db, now, changed }: Needs) {
+export function createLedger({ db, now, changed }: Dependencies) {
   const sql = (text: string) => statement(db, text);
   const seconds = () => Math.floor(now() / 1000);
   let observed = (sql('SELECT MAX(observed_at) AS latest FROM task').get() as { latest: number | null }).latest ?? 0;

@@ -77,7 +77,10 @@ export function journaled(row: TaskRow): ReceivedTask {
   const target = row.target ? (JSON.parse(row.target) as Target) : undefined;
   const object_id = payload.object?.externalId;
   return {
-    ...{ version: 1, id, received_at: row.received_at, payload },
+    version: 1,
+    id,
+    received_at: row.received_at,
+    payload,
     ...(row.batch_id && { batch_id: row.batch_id }),
     ...(result && { result }),
     ...(target && {

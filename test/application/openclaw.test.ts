@@ -35,7 +35,7 @@ test('whenever an installation is cut off, the next one works', async () => {
     expect(installed.answer, stage).toMatchObject({ enabled: true, reloadRequired: false });
     await next.stop();
   }
-}, 60_000);
+});
 
 test('a repair lets an agent finish its work, and receiving goes on afterwards', async () => {
   const { service, openclaw, application } = await connectedOpenClaw();

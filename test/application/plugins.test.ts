@@ -45,7 +45,7 @@ test('feedback reaches the chat that made the work, and its answer stands where 
     { status: 'confirmed' },
     { status: 'complete' },
   ]);
-}, 40_000);
+});
 
 test.each<Release>(['2026.3.7', '2026.4.23'])(
   'an older OpenClaw, %s, gets as far as the first bind',

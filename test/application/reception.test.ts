@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { localService } from '../support/account.js';
 import { changeStoredProfile, readStoredProfile, startApplication } from '../support/application.js';
-import { scriptedBridge } from '../support/scripted-bridge.js';
+import { scriptedBridge } from '../support/bridge/scripted-bridge.js';
 
 const integration = { installed: true, version: 2, enabled: true, installationId: 'one' };
 

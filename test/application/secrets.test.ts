@@ -74,9 +74,9 @@ test('whoever answers feedback or gets an export learns no secret', async () => 
   const chat = await openclaw.open({ name: 'garden' });
   await openclaw.say(chat, `Look after ${url}`);
   await tavirn.start();
-  await openclaw.fail({ command: 'gateway call agent', before: 1000 });
+  const reply = service.control.hold({ path: '/api/v1/artifact-bindings/reply' });
   service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
-  await expect.poll(async () => (await application.status()).busy, { timeout: 15_000 }).toBe(true);
+  await reply.reached;
 
   const [account] = readdirSync(join(dataFolder, 'spaces'));
   const route = JSON.parse(readFileSync(join(dataFolder, 'spaces', account!, 'device-route.json'), 'utf8'));
@@ -87,9 +87,8 @@ test('whoever answers feedback or gets an export learns no secret', async () => 
   const environments = agents.map(({ id }) => readFileSync(`/proc/${id}/environ`, 'latin1'));
   expect(foundIn([...environments, ...agents.map(({ command }) => command)].join('\n'), hidden)).toEqual([]);
 
-  await expect
-    .poll(async () => (await openclaw.transcript(chat))[1], { timeout: 15_000 })
-    .toMatchObject({ status: 'ok' });
+  reply.release();
+  await expect.poll(async () => (await openclaw.transcript(chat))[1]).toMatchObject({ status: 'ok' });
   const exported = ['log.json', 'timeline.json'].map((name) => join(temporaryFolder(), name));
   application.answers.saveFile.push(...exported.map((path) => ({ canceled: false, path })));
   await tavirn.exportLogs({ scope: 'all' });
@@ -99,4 +98,4 @@ test('whoever answers feedback or gets an export learns no secret', async () => 
   const texts = exported.map((file) => readFileSync(file, 'utf8'));
   expect(texts[1]).toContain('Please water the roses.');
   expect(foundIn([...texts, textOf(dataFolder), textOf(openclaw.home)].join('\n'), hidden)).toEqual([]);
-}, 40_000);
+});

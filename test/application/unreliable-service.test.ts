@@ -47,11 +47,11 @@ test('answers that get lost, come late or come twice cost no comment, and bring 
     disturb(service);
     comments.push(text);
     service.control.comment({ url, text, author: 'bob' });
-    await expect.poll(outcomes, { timeout: 30_000 }).toEqual(comments.map(() => 'done'));
+    await expect.poll(outcomes).toEqual(comments.map(() => 'done'));
   }
   const prompts = (await openclaw.transcript(chat)).map(({ message }) => message);
   expect(comments.map((text) => prompts.filter((prompt) => prompt.includes(text)).length)).toEqual([1, 1]);
-}, 80_000);
+});
 
 test('after ten minutes without the service, all that waited there arrives by itself', async () => {
   const state = temporaryFolder();
@@ -73,7 +73,7 @@ test('after ten minutes without the service, all that waited there arrives by it
   await placeBridge(applicationFolder);
   await ask('start');
   const status = async () => (await ask('status')).answer as FullStatus;
-  await expect.poll(status, { timeout: 20_000 }).toMatchObject({ pushState: 'connected' });
+  await expect.poll(status).toMatchObject({ pushState: 'connected' });
   // Nobody has fetched it yet when the service goes.
   for (const path of calls) first.control.fail({ path, fault: { status: 502, body: '' }, times: 1000 });
   first.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
@@ -88,5 +88,5 @@ test('after ten minutes without the service, all that waited there arrives by it
   second.control.comment({ url, text: 'And the lilies.', author: 'bob' });
   clock.run(10);
   const heard = async () => (await openclaw.transcript(chat)).map(({ message }) => message).join();
-  await expect.poll(heard, { timeout: 30_000 }).toMatch(/roses.*lilies/s);
-}, 100_000);
+  await expect.poll(heard).toMatch(/roses.*lilies/s);
+});

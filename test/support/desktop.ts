@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { startDesktop as startSession } from '../../scripts/desktop.mjs';
+import { startDesktop } from '../../scripts/desktop.mjs';
 
 /** A private Linux desktop whose tray, notifications, settings and power events the test plays. */
-export async function startDesktop() {
-  const session = await startSession();
+export async function startScriptedDesktop() {
+  const session = await startDesktop();
   const { environment } = session;
   environment.DBUS_SYSTEM_BUS_ADDRESS = environment.DBUS_SESSION_BUS_ADDRESS;
 

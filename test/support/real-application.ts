@@ -43,7 +43,7 @@ function addresses(place: Place, read: number, id: number) {
     const find = () =>
       /^Open this address in a browser: (.+)\n/m.exec(readFileSync(outputFile(place), 'utf8').slice(read));
     const settled = () => find() !== null || !isRunning(id);
-    await expect.poll(settled, { timeout: 30_000, message: 'an address for the browser' }).toBe(true);
+    await expect.poll(settled, { message: 'an address for the browser' }).toBe(true);
     const found = find();
     if (!found) throw new Error('The application has ended.');
     read += found.index + found[0].length;
@@ -53,7 +53,9 @@ function addresses(place: Place, read: number, id: number) {
 
 /** Also those that nobody here has started, after a relaunch. */
 export const applicationsOn = ({ folder }: Place) =>
-  startedWith(`TAVIRN_DESKTOP_TEST_DATA=${join(folder, 'data')}`).filter(({ command }) => command.includes('dist/main.js'));
+  startedWith(`TAVIRN_DESKTOP_TEST_DATA=${join(folder, 'data')}`).filter(({ command }) =>
+    command.includes('dist/main.js'),
+  );
 
 /** Starts the built application as a user does, without a look into its window. */
 export function startProgram(place: Place) {
@@ -112,7 +114,7 @@ export async function openApplication(place: Place) {
   const { id } = window.processes()[0]!;
   // The driver is ready before the page is.
   const loaded = () => window.run("return location.protocol === 'tavirn-page:' && document.readyState === 'complete'");
-  await expect.poll(loaded, { timeout: 30_000, message: 'the page' }).toBe(true);
+  await expect.poll(loaded, { message: 'the page' }).toBe(true);
 
   const text = () => window.run('return document.body.innerText') as Promise<string>;
 
@@ -180,4 +182,4 @@ export type OpenApplication = Awaited<ReturnType<typeof openApplication>>;
 
 /** Also those whose parents ended first. */
 export const allEnded = (processes: { id: number }[]) =>
-  expect.poll(() => processes.filter(({ id }) => isRunning(id)), { timeout: 15_000 }).toEqual([]);
+  expect.poll(() => processes.filter(({ id }) => isRunning(id))).toEqual([]);

@@ -197,15 +197,15 @@ function createScriptedWindow(
   const closing = listeners<[Held]>();
   const navigating = listeners<[Held]>();
   const pushListeners = new Map<string, ReturnType<typeof listeners<any[]>>>();
-  const state = { visible: true, focused: false, minimized: false, destroyed: false };
+  const state = { visible: true, focused: false, destroyed: false };
   const pushes: { channel: string; values: unknown[] }[] = [];
   const scripts: string[] = [];
 
-  async function ask(channel: string, args: unknown[], sender: Sender): Promise<unknown> {
+  async function ask(channel: string, ...args: unknown[]): Promise<unknown> {
     try {
       const handler = handlers.get(channel);
       if (!handler) throw new Failure('unknown_request');
-      return copy(await handler(sender, ...copy(args)));
+      return copy(await handler(frame, ...copy(args)));
     } catch (error) {
       throw new Error(`Error invoking remote method '${channel}': Error: ${codeOf(error)}`, { cause: error });
     }
@@ -213,7 +213,7 @@ function createScriptedWindow(
 
   const side: BridgeSide = {
     expose() {},
-    ask: (channel, ...args) => ask(channel, args, frame),
+    ask,
     onPush(channel, listener) {
       if (!pushListeners.has(channel)) pushListeners.set(channel, listeners());
       return pushListeners.get(channel)!.add(listener);
@@ -238,9 +238,7 @@ function createScriptedWindow(
     },
     /** `window.tavirn`, as the page has it. */
     tavirn: createTavirn(side),
-    ask: side.ask,
-    /** As a frame inside the page would ask. */
-    askFromSubframe: (channel: string, ...args: unknown[]) => ask(channel, args, {}),
+    ask,
     get visible() {
       return state.visible && !state.destroyed;
     },
@@ -250,7 +248,6 @@ function createScriptedWindow(
     get destroyed() {
       return state.destroyed;
     },
-    minimize: () => void (state.minimized = true),
     /** The user closes the window; false when the application held it. */
     close(): boolean {
       if (events.held((event) => closing.run(event))) return false;
@@ -264,14 +261,12 @@ function createScriptedWindow(
       get destroyed() {
         return state.destroyed;
       },
-      get minimized() {
-        return state.minimized;
-      },
+      minimized: false,
       load: async (next) => void (page = next),
       show: () => void (state.visible = true),
       hide: () => void (state.visible = state.focused = false),
       focus: () => void (state.focused = state.visible),
-      restore: () => void (state.minimized = false),
+      restore() {},
       onClose: closing.add,
       onNavigate: navigating.add,
       refusePopups() {},

@@ -5,13 +5,13 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { localService } from '../support/account.js';
-import { startDesktop } from '../support/desktop.js';
+import { startScriptedDesktop } from '../support/desktop.js';
 import { allEnded, openApplication, startProgram, type OpenApplication } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
 /** A desktop with a tray and a window manager, as people have it. */
 async function desktop() {
-  const session = await startDesktop();
+  const session = await startScriptedDesktop();
   const manager = spawn('openbox', { env: session.environment, stdio: 'ignore' });
   onTestFinished(async () => {
     manager.kill();

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { deliveringAccount } from '../support/delivering-account.js';
-import { hurriedBridge } from '../support/hurried-bridge.js';
+import { deliveringAccount } from '../support/bridge/delivering-account.js';
+import { hurriedBridge } from '../support/bridge/hurried-bridge.js';
 import { hex } from '../support/signals.js';
 import { temporaryFolder } from '../support/temporary.js';
 
@@ -16,7 +16,7 @@ async function deliver(binary: string, dieAtWrite: number, countIn = ''): Promis
   let ended = false;
   void first.ended.then(() => (ended = true));
   const isDone = () => [1, 2].every((id) => account.history()[hex(id)]?.action === 'ack');
-  const patience = { timeout: 30_000, message: `killed before write ${dieAtWrite}` };
+  const patience = { message: `killed before write ${dieAtWrite}` };
   await expect.poll(() => ended || isDone(), patience).toBe(true);
   const last = ended ? account.launch({}, binary) : first;
   await expect.poll(isDone, patience).toBe(true);

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { deliveringAccount } from '../support/delivering-account.js';
+import { deliveringAccount } from '../support/bridge/delivering-account.js';
 import { hex } from '../support/signals.js';
 
 const bridge = join(import.meta.dirname, '../../bin/bridge');

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { startDesktop } from '../../scripts/desktop.mjs';
-import { startDesktop as startLockable } from '../support/desktop.js';
 import { localService } from '../support/account.js';
+import { startScriptedDesktop } from '../support/desktop.js';
 import { descendants, isRunning } from '../support/processes.js';
 import {
   allEnded,
@@ -46,7 +46,7 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
 
   test('while the keyring asks for its password', async () => {
     const place = await computer();
-    const locked = await startLockable();
+    const locked = await startScriptedDesktop();
     onTestFinished(locked.stop);
     place.environment = locked.environment;
     await signInOnce(place);

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { localService } from '../support/account.js';
 import { installClaude, startOpenClaw } from '../support/agents/agents.js';
 import { agentsIn } from '../support/agents/application.js';
-import { startDesktop } from '../support/desktop.js';
+import { startScriptedDesktop } from '../support/desktop.js';
 import { openApplication } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
@@ -11,7 +11,7 @@ const pull = (number: number) => `https://github.com/ann/garden/pull/${number}`;
 test.runIf(process.platform === 'linux')(
   'comments reach the conversations that made what they are about, and the window tells how',
   async () => {
-    const desktop = await startDesktop();
+    const desktop = await startScriptedDesktop();
     onTestFinished(desktop.stop);
     await desktop.run('setTray', true);
     const { address: service, control } = await localService();

@@ -2,8 +2,8 @@ import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { buildBridgeScript } from '../support/bridge-script.js';
-import { startDesktop } from '../support/desktop.js';
+import { buildBridgeScript } from '../support/window/bridge-script.js';
+import { startScriptedDesktop } from '../support/desktop.js';
 import { descendants, endNow, isRunning } from '../support/processes.js';
 import { allEnded, startProgram } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
@@ -19,11 +19,11 @@ const fallbackPng = Buffer.from(
 );
 
 describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
-  let session: Awaited<ReturnType<typeof startDesktop>>;
+  let session: Awaited<ReturnType<typeof startScriptedDesktop>>;
   let options: WindowOptions;
 
   beforeAll(async () => {
-    session = await startDesktop();
+    session = await startScriptedDesktop();
     const bridgeScript = await buildBridgeScript();
     options = {
       width: 1140,

@@ -12,12 +12,15 @@ const program = join(import.meta.dirname, '../../dist/lib/runtime-driver.js');
 test('a driver that is killed at any moment of a delivery lets nothing arrive twice', async () => {
   const { claude, home, install } = await claudeInstallation();
   const { root = '', instanceId, profile } = await install();
-  const { id, say } = await claude.open();
-  await say('Hello');
-  const context = { runtime: 'claude-code', instanceId, profile, host: 'cli', conversationRef: id, sessionRef: id };
 
   /** Nothing when it was killed, or had to be asked again. */
-  async function drive(command: DriverCommand, reference: string, timeout?: number): Promise<DriverAnswer | undefined> {
+  async function drive(
+    command: DriverCommand,
+    id: string,
+    reference: string,
+    timeout?: number,
+  ): Promise<DriverAnswer | undefined> {
+    const context = { runtime: 'claude-code', instanceId, profile, host: 'cli', conversationRef: id, sessionRef: id };
     const child = spawn(process.execPath, [program, command, join(root, 'manifest.json')], {
       ...{ env: { PATH: process.env.PATH, HOME: home }, stdio: ['pipe', 'pipe', 'ignore'] },
       ...{ timeout, killSignal: 'SIGKILL' },
@@ -27,16 +30,19 @@ test('a driver that is killed at any moment of a delivery lets nothing arrive tw
     return answer ? (JSON.parse(answer) as DriverAnswer) : undefined;
   }
 
-  for (const moment of [60, 80, 100, 120, 150, 180, 220, 300]) {
+  async function deliver(moment: number) {
+    const { id, say } = await claude.open();
+    await say('Hello');
     const reference = moment.toString(16).padStart(64, '0');
-    await drive('send', reference, moment);
+    await drive('send', id, reference, moment);
     const answers: (string | undefined)[] = [];
     // As the Bridge does: what left no trace is sent once more.
     while (!['ok', 'error'].includes(answers.at(-1)!) && answers.filter((status) => status === 'unknown').length < 2) {
-      answers.push((await drive(answers.at(-1) === 'unknown' ? 'send' : 'observe', reference))?.status);
+      answers.push((await drive(answers.at(-1) === 'unknown' ? 'send' : 'observe', id, reference))?.status);
       await pause(100);
     }
     const arrived = claude.transcript(id).filter(({ message }) => message === reference);
     expect(arrived, `killed after ${moment} ms: ${answers.join()}`).toHaveLength(answers.at(-1) === 'ok' ? 1 : 0);
   }
+  await Promise.all([60, 80, 100, 120, 150, 180, 220, 300].map(deliver));
 });

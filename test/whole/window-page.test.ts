@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openBuiltWindow, type BuiltWindow } from '../support/built-window.js';
-import type { WindowStateName } from '../support/scripted-window/states.js';
+import { openBuiltWindow, type BuiltWindow } from '../support/window/built-window.js';
+import type { WindowStateName } from '../support/window/scripted/states.js';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -37,21 +37,26 @@ beforeAll(async () => {
 });
 afterAll(() => built.stop());
 
+type Expect = typeof expect;
+
+/** Looks at a page in a small window, once it has been used. */
+async function examine(expect: Expect, query: string, use: (page: Page) => Promise<unknown>) {
+  const { page, problems } = await built.open(query, {
+    reducedMotion: 'reduce',
+    viewport: { width: 760, height: 560 },
+  });
+  await use(page);
+  const violations = await brokenRules(page);
+  const isWide = await page.evaluate(() => document.documentElement.scrollWidth > window.innerWidth);
+  expect({ query, violations, problems, isWide }).toEqual({ query, violations: [], problems: [], isWide: false });
+  await page.close();
+}
+
 test.concurrent.for(screens)('the state "%s" breaks no rule, in either theme', async (state, { expect }) => {
-  for (const [theme, locale] of [
-    ['light', 'zh-CN'],
-    ['dark', 'en'],
-  ] as const) {
-    const { page, problems } = await built.open(`state=${state}&theme=${theme}&locale=${locale}`, {
-      colorScheme: theme,
-      reducedMotion: 'reduce',
-      viewport: { width: 760, height: 560 },
-    });
-    await page.locator('h1').first().waitFor({ state: 'attached' });
-    const violations = await brokenRules(page);
-    const isWide = await page.evaluate(() => document.documentElement.scrollWidth > window.innerWidth);
-    expect({ theme, violations, problems, isWide }).toEqual({ theme, violations: [], problems: [], isWide: false });
-    await page.close();
+  for (const look of ['theme=light&locale=zh-CN', 'theme=dark&locale=en']) {
+    await examine(expect, `state=${state}&${look}`, (page) =>
+      page.locator('h1').first().waitFor({ state: 'attached' }),
+    );
   }
 });
 
@@ -159,17 +164,7 @@ const uses: [name: string, state: WindowStateName, use: (page: Page) => Promise<
 ];
 
 test.concurrent.for(uses)('%s breaks no rule, in either theme', async ([, state, use], { expect }) => {
-  for (const theme of ['light', 'dark'] as const) {
-    const { page, problems } = await built.open(`state=${state}&theme=${theme}&locale=en`, {
-      reducedMotion: 'reduce',
-      viewport: { width: 760, height: 560 },
-    });
-    await use(page);
-    const violations = await brokenRules(page);
-    const isWide = await page.evaluate(() => document.documentElement.scrollWidth > window.innerWidth);
-    expect({ theme, violations, problems, isWide }).toEqual({ theme, violations: [], problems: [], isWide: false });
-    await page.close();
-  }
+  for (const theme of ['light', 'dark']) await examine(expect, `state=${state}&theme=${theme}&locale=en`, use);
 });
 
 test('at the next start the events stay in their place while the connections arrive', async () => {

@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, test } from 'vitest';
 import { h } from 'vue';
-import { buttonNamed, mounted } from '../../test/support/mounted.js';
+import { buttonNamed, mounted } from '../../test/support/window/mounted.js';
 import IntegrationCatalog from './IntegrationCatalog.vue';
 
 const numbers = (count: number) => Array.from({ length: count }, (_, index) => index);

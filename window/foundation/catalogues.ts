@@ -74,8 +74,20 @@ export const sourcePlatforms: readonly CatalogEntry[] = [
   source('websub', '网站更新', '', '接收支持 WebSub 的网站新文章'),
 ];
 
+/** The agents that keep conversations, by runtime. */
+export const runtimeNames: ReadonlyMap<string, string> = new Map([
+  ['openclaw', 'OpenClaw'],
+  ['claude-code', 'Claude Code'],
+  ['codex', 'Codex'],
+  ['hermes', 'Hermes'],
+  ['deepseek-harness', 'DeepSeek Harness'],
+  ['opencode', 'OpenCode'],
+]);
+
+export const runtimeName = (runtime: string) => runtimeNames.get(runtime) ?? runtime;
+
 /** What the Google Drive source accepts. */
-export const googleFileKinds: readonly CatalogEntry[] = [
+const googleFileKinds: readonly CatalogEntry[] = [
   entry('google-docs', 'Google Docs', 'google-docs'),
   entry('google-sheets', 'Google Sheets', 'google-sheets'),
   entry('google-slides', 'Google Slides', 'google-slides'),

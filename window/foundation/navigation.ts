@@ -14,6 +14,12 @@ export function createNavigation(state: WindowState) {
       state.selectedEvent = { id, entryID };
       state.page = 'records';
     },
+    /** Feedback on a website lies with its collaboration. */
+    openCollaboration(round: string, feedback = '') {
+      const revision = state.status.authorizationRevision ?? 0;
+      state.collaborationSelection = { revision, id: round, feedback, open: true };
+      state.page = 'collaborations';
+    },
     openTimelineEntry(entry: EventLink) {
       state.selectedTimelineEntry = entry;
       state.page = 'relationships';

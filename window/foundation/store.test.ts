@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { fail, scriptedBridge } from '../../test/support/scripted-window/bridge.js';
-import type { WindowStateName } from '../../test/support/scripted-window/states.js';
+import { fail, scriptedMain } from '../../test/support/window/scripted/main-process.js';
+import type { WindowStateName } from '../../test/support/window/scripted/states.js';
 import { createStore } from './store.js';
 
 function open(state: WindowStateName = 'home') {
-  const scripted = scriptedBridge(state);
+  const scripted = scriptedMain(state);
   const stored = new Map<string, string>();
   const toasts = { success: vi.fn(), error: vi.fn(), dismiss: vi.fn() };
   const storage = {
@@ -155,7 +155,7 @@ test('the end of maintenance reloads the window', async () => {
   const { state, pollStatus, scripted, count } = open();
   await pollStatus();
   const normal = scripted.status;
-  scripted.answer('status', () => ({ ...scriptedBridge('maintenance').status }));
+  scripted.answer('status', () => ({ ...scriptedMain('maintenance').status }));
   await pollStatus();
   expect(state.snapshot).toBeNull();
   const reads = count('/api/v1/state');

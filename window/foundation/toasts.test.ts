@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { h } from 'vue';
-import { mounted } from '../../test/support/mounted.js';
+import { mounted } from '../../test/support/window/mounted.js';
 import { pageToasts, Toaster } from './toasts.js';
 
 test('what is said before the page can show it is shown as soon as it can', async () => {

@@ -37,6 +37,10 @@ export const localizeSentences = (...texts: readonly string[]) =>
 
 export const fillTranslated = (text: string, values: readonly Filling[]) => fillPlaceholders(localize(text), values);
 
+/** What people wrote stays as it is; what stands in its place is translated. */
+export const writtenText = ({ text = '', generated_text: generated }: { text?: string; generated_text?: boolean }) =>
+  generated ? localize(text) : text;
+
 /** A number of things: English has a text of its own for one of them. */
 export const counted = (count: number, one: string, many: string) =>
   count === 1 ? localize(one) : fillTranslated(many, [count]);

@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { defineComponent, h } from 'vue';
-import { mounted } from '../../test/support/mounted.js';
+import { mounted } from '../../test/support/window/mounted.js';
 import { useVisiblePageRefresh } from './visible-page-refresh.js';
 
 async function page() {

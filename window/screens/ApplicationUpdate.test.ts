@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, test, vi } from 'vitest';
 import type { UpdateState } from '../../app/lib/contracts/desktop/updates.js';
-import { mounted } from '../../test/support/mounted.js';
+import { mounted } from '../../test/support/window/mounted.js';
 import ApplicationUpdate from './ApplicationUpdate.vue';
 import UpdateDialog from './updates/UpdateDialog.vue';
 

@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, test } from 'vitest';
-import { fail } from '../../test/support/scripted-window/bridge.js';
-import { mounted } from '../../test/support/mounted.js';
+import { fail } from '../../test/support/window/scripted/main-process.js';
+import { mounted } from '../../test/support/window/mounted.js';
 import HomeView from './HomeView.vue';
 
 test('a new account is led through its first steps', async () => {

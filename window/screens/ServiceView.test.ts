@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, test } from 'vitest';
-import { fail } from '../../test/support/scripted-window/bridge.js';
-import { mounted } from '../../test/support/mounted.js';
+import { fail } from '../../test/support/window/scripted/main-process.js';
+import { mounted } from '../../test/support/window/mounted.js';
 import ServiceView from './ServiceView.vue';
 
 test('a double press opens one authorization, and only "Reauthorize" begins another', async () => {

@@ -6,7 +6,7 @@ interface Step {
   yieldsToQuit?: boolean;
 }
 
-interface StartUpDependencies {
+interface Dependencies {
   steps: readonly Step[];
   quitRequested(): boolean;
   /** What the user waits for while the steps run. */
@@ -18,7 +18,7 @@ interface StartUpDependencies {
  * Brings the application up, one step after the other, while its window is already open. A quit cuts it short;
  * if that quit fails, `finish` goes on where it stopped, so that nothing runs on data that was never read.
  */
-export function createStartUp({ steps, quitRequested, stage, failed }: StartUpDependencies) {
+export function createStartUp({ steps, quitRequested, stage, failed }: Dependencies) {
   let next = 0;
   let cutShort = false;
   let running: Promise<void> = Promise.resolve();
@@ -60,5 +60,3 @@ export function createStartUp({ steps, quitRequested, stage, failed }: StartUpDe
     },
   };
 }
-
-export type StartUp = ReturnType<typeof createStartUp>;

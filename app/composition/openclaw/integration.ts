@@ -15,7 +15,7 @@ import { inspectPluginUpdate } from '../../lib/host/openclaw/setup/plugin-plan.j
 import type { Accounts } from '../accounts.js';
 import type { Ground } from '../ground.js';
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
   accounts: Accounts;
   // Built later.
@@ -32,7 +32,7 @@ interface Needs {
 type CheckedOwner = Pick<ProfileView, 'baseURL' | 'spaceId' | 'integration'>;
 
 /** Installing the plugin into OpenClaw, and keeping it in order. */
-export function composeIntegration({ ground, accounts, plugins, runtimes, router }: Needs) {
+export function composeIntegration({ ground, accounts, plugins, runtimes, router }: Dependencies) {
   const { account, contexts } = accounts;
   const { environments, log, metadata, places, publish } = ground;
   const registry = createPluginRegistry({ origin: ground.build.pluginRegistry });

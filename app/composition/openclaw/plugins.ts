@@ -34,7 +34,7 @@ export interface PluginNeeds {
   coordination: { refresh(): Promise<unknown> };
 }
 
-interface Needs extends PluginNeeds {
+interface Dependencies extends PluginNeeds {
   integration: {
     /** An installation of the plugin goes on for this account. */
     running(binding: string): boolean;
@@ -44,7 +44,7 @@ interface Needs extends PluginNeeds {
 }
 
 /** What the agents' plugins ask over the socket, and the rules that they hand to their agents. */
-export function composePlugins(needs: Needs) {
+export function composePlugins(needs: Dependencies) {
   const { ground, accounts, artifacts, integration, sources, runtimes, router, coordination } = needs;
   const { operations, places, publish } = ground;
 

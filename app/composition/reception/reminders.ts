@@ -17,7 +17,7 @@ import * as standIn from '../../stand-ins/index.js';
 import type { Accounts } from '../accounts.js';
 import type { Ground } from '../ground.js';
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
   accounts: Accounts;
   // Built later.
@@ -32,7 +32,7 @@ const reminderProfile = (profile: ProfileView) =>
   ]) as ReminderProfile;
 
 /** Messages on Feishu and Lark about new events. */
-export function composeReminders({ ground, accounts, receiver, router }: Needs) {
+export function composeReminders({ ground, accounts, receiver, router }: Dependencies) {
   const { operations, places, platform, secureStorage, environments, publish, log } = ground;
   const { account, session, contexts } = accounts;
   const folderOf = (owner: ProfileView) => noticesFolder(places.statePath(owner), historyPartition(owner));

@@ -15,7 +15,7 @@ import type { OpenClaw } from '../openclaw.js';
 import type { Reception } from '../reception.js';
 import type { NativeRuntimes } from './native-runtimes.js';
 
-interface Needs {
+interface Dependencies {
   ground: Ground;
   accounts: Accounts;
   reception: Reception;
@@ -29,7 +29,7 @@ interface Needs {
 }
 
 /** The ways in which agents on this computer reach Tavirn, and the proof that they do. */
-export function composeAgentConnections(needs: Needs) {
+export function composeAgentConnections(needs: Dependencies) {
   const { ground, accounts, reception, openclaw, native, access, changed } = needs;
   const { account, contexts } = accounts;
   const { environments } = ground;

@@ -8,14 +8,8 @@ import type {
   RuntimeConnectionConfig,
   SessionRecord,
 } from '../../lib/contracts/runtimes/installation.js';
-import {
-  hexID,
-  localRequest,
-  readConfig,
-  readPrivate,
-  sessionFile,
-  writePrivate,
-} from '../local-runtime-origin/binding.js';
+import { isHex } from '../../lib/domain/ids.js';
+import { localRequest, readConfig, readPrivate, sessionFile, writePrivate } from '../local-runtime-origin/binding.js';
 
 /**
  * The way into conversations that live inside a running application: a small server in its process, for the desktop
@@ -152,7 +146,7 @@ export async function recordedConversation(
 }
 
 export function assertReference(reference: unknown): void {
-  if (!hexID.test(String(reference))) throw new Failure('runtime_execution_reference_invalid');
+  if (!isHex(reference, 64)) throw new Failure('runtime_execution_reference_invalid');
 }
 
 export function assertMessage(message: unknown): void {

@@ -6,12 +6,11 @@ import { isDeepStrictEqual } from 'node:util';
 import { Failure } from '../../lib/contracts/failure.js';
 import type { RuntimeConnectionConfig, RuntimeProof, Tool } from '../../lib/contracts/runtimes/installation.js';
 import { sha256 } from '../../lib/domain/facts.js';
+import { isHex } from '../../lib/domain/ids.js';
 import { parseJSON } from '../../lib/domain/json.js';
-import { hexID, readPrivate, writePrivate } from './private-files.js';
+import { readPrivate, writePrivate } from './private-files.js';
 
-export { changePrivate, hexID, readPrivate, writePrivate } from './private-files.js';
-
-export const uuid = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+export { changePrivate, readPrivate, writePrivate } from './private-files.js';
 
 export async function readConfig(file: string): Promise<RuntimeConnectionConfig> {
   const config = await readPrivate<Partial<RuntimeConnectionConfig> | null>(file);
@@ -19,7 +18,7 @@ export async function readConfig(file: string): Promise<RuntimeConnectionConfig>
   const valid =
     config?.version === 1 &&
     texts.every((text) => typeof text === 'string') &&
-    [config.instanceId, config.installationId].every((id) => hexID.test(String(id))) &&
+    [config.instanceId, config.installationId].every((id) => isHex(id, 64)) &&
     [config.root, config.socket].every((path) => typeof path === 'string' && isAbsolute(path));
   if (!valid) throw new Failure('runtime_instance_unavailable');
   return config as RuntimeConnectionConfig;
@@ -139,7 +138,7 @@ export async function consumeProof(
 ): Promise<RuntimeProof['context']> {
   const refused = () => new Failure('runtime_identity_unavailable');
   const { proof: token } = input;
-  if (typeof token !== 'string' || !hexID.test(token) || !manifest.root) throw refused();
+  if (typeof token !== 'string' || !isHex(token, 64) || !manifest.root) throw refused();
   const file = proofFile({ root: manifest.root }, token);
   const claimed = `${file}.${randomBytes(8).toString('hex')}`;
   try {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { ExecutionRecord } from '../../lib/contracts/runtimes/installation.js';
-import { changePrivate, hexID } from './binding.js';
+import { isHex } from '../../lib/domain/ids.js';
+import { changePrivate } from './binding.js';
 
 const mark = 'Tavirn 执行引用：tavirn-execution:v1:';
 
@@ -11,7 +12,7 @@ export const markedMessage = (reference: string, message: string): string => `${
 export function referenceIn(prompt: unknown): string | undefined {
   if (typeof prompt !== 'string' || !prompt.startsWith(mark)) return undefined;
   const reference = prompt.slice(mark.length).split('\n', 1)[0]!.trim();
-  return hexID.test(reference) ? reference : undefined;
+  return isHex(reference, 64) ? reference : undefined;
 }
 
 export const executionFile = (root: string, reference: string): string => join(root, 'executions', `${reference}.json`);

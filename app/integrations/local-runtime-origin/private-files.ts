@@ -5,8 +5,6 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, systemCode } from '../../lib/contracts/failure.js';
 import { atomicFile, unlessMissing } from '../../lib/host/files.js';
 
-export const hexID = /^[0-9a-f]{64}$/;
-
 const largest = 1_048_576;
 const othersMay = 0o077;
 

@@ -1,7 +1,7 @@
 import type { DisplayLocale, ProfileView, UpdateProfile } from './profile.js';
 import type { ServiceAnswer } from './service-answers.js';
 
-export interface LoginState {
+interface LoginState {
   connected: boolean;
   rejected: boolean;
   /** Moves whenever the credential or its verdict changes. */

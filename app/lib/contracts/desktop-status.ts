@@ -1,8 +1,8 @@
 import type { Runtime, Stored } from '../data-contracts/index.js';
-import type { Frozen, IntegrationRecord } from './profile.js';
 import type { IntegrationOperation } from './openclaw/integration.js';
 import type { PluginUpdate } from './openclaw/plugin-update.js';
 import type { PreferencesSnapshot } from './preferences.js';
+import type { Frozen, IntegrationRecord } from './profile.js';
 import type { PushHealth, ReceiverHealth, ReceivingFailure } from './reception/receiving.js';
 import type { ExecutionRecord } from './runtimes/installation.js';
 import type { NativeUpdatePlan } from './runtimes/plugin-releases.js';
@@ -47,7 +47,7 @@ export interface LatestExecution extends Pick<
 }
 
 /** During official maintenance the status record holds nothing else. */
-export interface MaintenanceStatus extends PreferencesSnapshot {
+interface MaintenanceStatus extends PreferencesSnapshot {
   serviceStatus: ServiceStatus;
 }
 

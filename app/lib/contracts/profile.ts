@@ -42,7 +42,7 @@ export interface PlatformApp {
   openId?: string;
 }
 
-export interface GitlabConnection {
+interface GitlabConnection {
   instance: string;
   token: string;
   ca?: string;

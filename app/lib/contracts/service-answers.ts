@@ -5,7 +5,7 @@ import type { RuntimeAnswers } from './runtimes/connections.js';
 import type { ConnectionsState } from './sources/connections-state.js';
 
 /** What each path of the service answers. Some of them are answered on this computer. */
-export interface ServiceAnswers {
+interface ServiceAnswers {
   '/api/v1/account': AccountSummary;
   '/api/v1/capabilities': Capabilities;
   '/api/v1/delivery-mode': DeliveryMode;

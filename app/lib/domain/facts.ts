@@ -58,6 +58,10 @@ export function str(value: unknown): string {
   return typeof value === 'number' || typeof value === 'boolean' ? String(value) : '';
 }
 
+/** The beginning of a text, never with half a character at its end. */
+export const beginning = (text: string, longest: number): string =>
+  text.slice(0, longest).replace(/\p{Surrogate}$/u, '');
+
 /** A journal time in Unix seconds as whole milliseconds. */
 export function seconds(value: unknown): number | null {
   return typeof value === 'number' && Number.isFinite(value) ? Math.round(value * 1000) : null;

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { access, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { systemCode } from '../contracts/failure.js';
+import { unlessMissing } from './files.js';
 
 export interface ApplicationMetadata {
   version: string;
@@ -16,13 +16,7 @@ export function readApplicationMetadata(folder: string): ApplicationMetadata {
 }
 
 export async function preferencesExist(file: string): Promise<boolean> {
-  try {
-    await access(file);
-    return true;
-  } catch (error) {
-    if (systemCode(error) === 'ENOENT') return false;
-    throw error;
-  }
+  return (await unlessMissing(access(file))) !== null;
 }
 
 /** The user chose the path in a save dialog, and so agreed to replace what is there. */

@@ -12,6 +12,10 @@ export function isAlive(id: string, mark: string): boolean {
   }
 }
 
+/** Nothing of ours reaches an agent, least of all the account's key. */
+export const agentEnvironment = (environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
+  Object.fromEntries(Object.entries(environment).filter(([name]) => !name.startsWith('TAVIRN_')));
+
 const commandLine = (id: string) =>
   process.platform === 'linux'
     ? readFileSync(`/proc/${id}/cmdline`, 'utf8')

@@ -1,11 +1,12 @@
 import { join } from 'node:path';
 import { Failure } from '../../lib/contracts/failure.js';
+import { createListeners } from '../listeners.js';
 import type { Dialogs, Held, Sender, Shell, ShellWindow } from '../shell.js';
 import { createHelper, type HelperEvent } from './helper.js';
 import { createLinuxTray, type LinuxTray } from './tray.js';
 import { createLinuxWindow, type LinuxWindow } from './window.js';
 
-export interface LinuxDesktopDeps {
+interface Dependencies {
   /** "main.js" of the gjs helper, as a real file beside its modules. */
   helperFile: string;
   settings: { id: string; name: string; icon: string; developing: boolean; hardwareAcceleration: boolean };
@@ -27,9 +28,9 @@ const missing = new Map([
 ]);
 
 /** Window, tray, dialogs and what else the helper process does for the application. */
-export function createLinuxDesktop(deps: LinuxDesktopDeps) {
+export function createLinuxDesktop(deps: Dependencies) {
   const handlers = new Map<string, (sender: Sender, ...args: any[]) => unknown>();
-  const resumeListeners = new Set<{ run: () => void }>();
+  const resumed = createListeners();
   const noticeClicks = new Map<number, () => void>();
   const reported = new Set<string>();
   let windows: LinuxWindow[] = [];
@@ -60,7 +61,7 @@ export function createLinuxDesktop(deps: LinuxDesktopDeps) {
       case 'missing':
         return tellMissing(event.what as string);
       case 'resumed':
-        return resumeListeners.forEach(({ run }) => run());
+        return resumed.tell();
       case 'notices':
         showsNotices = true;
         return;
@@ -136,13 +137,7 @@ export function createLinuxDesktop(deps: LinuxDesktopDeps) {
         helper.tell('desktop', 'notify', { notice: noticed, title: notice.title, body: notice.body });
       },
     },
-    power: {
-      resumed(run) {
-        const entry = { run };
-        resumeListeners.add(entry);
-        return () => void resumeListeners.delete(entry);
-      },
-    },
+    power: { resumed: resumed.add },
   };
 
   return { pieces, windows: () => windows, stop: () => helper.stop() };

@@ -2,8 +2,9 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { Failure } from '../../lib/contracts/failure.js';
+import { parseJSON } from '../../lib/domain/json.js';
 
-export interface HelperDeps {
+interface Dependencies {
   /** The command line of the helper program. */
   command: [string, ...string[]];
   environment: NodeJS.ProcessEnv;
@@ -17,11 +18,13 @@ export interface HelperDeps {
 
 export type HelperEvent = { event: string; from?: string } & Record<string, any>;
 
+type Message = HelperEvent & { answer?: number; value?: unknown; failure?: string };
+
 const restarts = 3;
 const restartWindow = 60_000;
 
 /** The process that owns window, tray and dialogs: one command or event a line. */
-export function createHelper(deps: HelperDeps) {
+export function createHelper(deps: Dependencies) {
   const waiting = new Map<number, { done(value: any): void; failed(error: Error): void }>();
   let child: ChildProcess | undefined;
   let asked = 0;
@@ -46,7 +49,8 @@ export function createHelper(deps: HelperDeps) {
   }
 
   function hear(line: string): void {
-    const message = parsed(line);
+    const message: Message | undefined = parseJSON(line);
+    // A helper that dies leaves half a line behind.
     if (!message) return;
     if (message.event === 'started') worked = true;
     if (message.answer === undefined) return deps.heard(message);
@@ -96,15 +100,6 @@ export function createHelper(deps: HelperDeps) {
       child?.stdin?.end();
     },
   };
-}
-
-/** A helper that dies leaves half a line behind. */
-function parsed(line: string): (HelperEvent & { answer?: number; value?: unknown; failure?: string }) | undefined {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }
 
 export type Helper = ReturnType<typeof createHelper>;

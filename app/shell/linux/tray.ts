@@ -1,9 +1,10 @@
+import { createListeners } from '../listeners.js';
 import type { ShellTray, TrayIcon, TrayItem } from '../shell.js';
 import type { Helper, HelperEvent } from './helper.js';
 
 /** The tray as it should be: a new helper gets it told again. */
 export function createLinuxTray({ helper, icon }: { helper: Helper; icon: TrayIcon }) {
-  const clicks = new Set<{ run: () => void }>();
+  const clicks = createListeners();
   let items: (TrayItem | 'separator')[] = [];
   let entries = '[]';
   let menu = 0;
@@ -38,11 +39,7 @@ export function createLinuxTray({ helper, icon }: { helper: Helper; icon: TrayIc
       menu++;
       sendMenu();
     },
-    onClick(run) {
-      const entry = { run };
-      clicks.add(entry);
-      return () => void clicks.delete(entry);
-    },
+    onClick: clicks.add,
     destroy() {
       if (destroyed) return;
       destroyed = true;
@@ -61,7 +58,7 @@ export function createLinuxTray({ helper, icon }: { helper: Helper; icon: TrayIc
     },
     heard(event: HelperEvent): void {
       if (destroyed) return;
-      if (event.event === 'trayClicked') clicks.forEach(({ run }) => run());
+      if (event.event === 'trayClicked') clicks.tell();
       if (event.event !== 'trayChosen' || event.menu !== menu) return;
       const item = items[event.index as number];
       if (item && item !== 'separator' && item.enabled) item.chosen();

@@ -1,10 +1,11 @@
 import { codeOf, Failure } from '../../lib/contracts/failure.js';
 import { decode, encode } from '../bridge-side/codec.js';
 import type { Down } from '../bridge-side/side.js';
-import type { Held, Off, Sender, ShellWindow, WindowOptions } from '../shell.js';
+import { createListeners } from '../listeners.js';
+import type { Held, Sender, ShellWindow, WindowOptions } from '../shell.js';
 import type { Helper, HelperEvent } from './helper.js';
 
-export interface LinuxWindowDeps {
+interface Dependencies {
   id: string;
   helper: Helper;
   options: WindowOptions;
@@ -24,10 +25,10 @@ const pageRestarts = 3;
 const restartWindow = 60_000;
 
 /** The window as it should be: a new helper gets it told again. */
-export function createLinuxWindow(deps: LinuxWindowDeps) {
+export function createLinuxWindow(deps: Dependencies) {
   const { id, helper } = deps;
-  const closeListeners = new Set<{ run: (event: Held) => void }>();
-  const navigateListeners = new Set<{ run: (event: Held) => void }>();
+  const closing = createListeners<[Held]>();
+  const navigating = createListeners<[Held]>();
   let frame: Sender = {};
   let page: Page | undefined;
   let loaded: Promise<unknown> = Promise.resolve();
@@ -71,7 +72,7 @@ export function createLinuxWindow(deps: LinuxWindowDeps) {
   }
 
   function close(): boolean {
-    if (deps.held((event) => closeListeners.forEach(({ run }) => run(event)))) return false;
+    if (deps.held(closing.tell)) return false;
     tell('destroy');
     gone();
     return true;
@@ -81,12 +82,6 @@ export function createLinuxWindow(deps: LinuxWindowDeps) {
     destroyed = true;
     deps.closed();
   }
-
-  const listen = (listeners: Set<{ run: (event: Held) => void }>, run: (event: Held) => void): Off => {
-    const entry = { run };
-    listeners.add(entry);
-    return () => void listeners.delete(entry);
-  };
 
   const window: ShellWindow = {
     get destroyed() {
@@ -110,8 +105,8 @@ export function createLinuxWindow(deps: LinuxWindowDeps) {
     },
     focus: () => tell('focus'),
     restore: () => tell('restore'),
-    onClose: (listener) => listen(closeListeners, listener),
-    onNavigate: (listener) => listen(navigateListeners, listener),
+    onClose: closing.add,
+    onNavigate: navigating.add,
     // WebKit opens no window by itself, and the helper never makes one for it.
     refusePopups() {},
     push: (channel, ...values) => tell('push', encode({ channel, values } satisfies Down)),
@@ -155,7 +150,7 @@ export function createLinuxWindow(deps: LinuxWindowDeps) {
           return;
         case 'navigated':
           // The helper has refused it already; the page never leaves.
-          return navigateListeners.forEach(({ run }) => run({ prevent() {} }));
+          return navigating.tell({ prevent() {} });
         case 'pageLost':
           pagesLost = [...pagesLost.filter((time) => time > deps.now() - restartWindow), deps.now()];
           if (pagesLost.length <= pageRestarts) return loadAgain();

@@ -1,24 +1,25 @@
+import { createListeners, type Listeners } from '../listeners.js';
 import type { AppEvents, Held, Off } from '../shell.js';
 
-export interface ClosingWindow {
+interface ClosingWindow {
   readonly destroyed: boolean;
   /** Raises the window's close event and closes it; false when a listener held it. */
   close(): boolean;
 }
 
-export interface AppEventsDeps {
+interface Dependencies {
   windows: () => ClosingWindow[];
   /** Ends the process and what belongs to it. */
   end: (code: number) => void;
 }
 
 /** The application's events, and the order in which it quits: request, windows, `quitting`, end. */
-export function createAppEvents({ windows, end }: AppEventsDeps) {
-  const listeners = new Map<keyof AppEvents, Set<(...args: any[]) => void>>();
+export function createAppEvents({ windows, end }: Dependencies) {
+  const listeners = new Map<keyof AppEvents, Listeners<any[]>>();
   let closing = false;
 
   function raise<Event extends keyof AppEvents>(event: Event, ...args: Parameters<AppEvents[Event]>): void {
-    for (const listener of [...(listeners.get(event) ?? [])]) listener(...args);
+    listeners.get(event)?.tell(...args);
   }
 
   /** Raises an event whose default action its listeners may stop; true when one did. */
@@ -49,17 +50,15 @@ export function createAppEvents({ windows, end }: AppEventsDeps) {
     /** To be told after a window has closed for good. */
     windowClosed(): void {
       if (closing || windows().some((window) => !window.destroyed)) return;
-      if (listeners.get('allWindowsClosed')?.size) raise('allWindowsClosed');
+      if (listeners.get('allWindowsClosed')?.any()) raise('allWindowsClosed');
       else quit();
     },
     quit,
     exit: (code: number) => end(code),
     on<Event extends keyof AppEvents>(event: Event, listener: AppEvents[Event]): Off {
-      // A wrapper of its own lets one function listen twice and leave once.
-      const entry = (...args: any[]) => (listener as (...args: any[]) => void)(...args);
-      const set = listeners.get(event) ?? new Set();
-      listeners.set(event, set.add(entry));
-      return () => void set.delete(entry);
+      const list = listeners.get(event) ?? createListeners<any[]>();
+      listeners.set(event, list);
+      return list.add(listener as (...args: any[]) => void);
     },
   };
 }

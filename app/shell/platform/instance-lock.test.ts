@@ -53,34 +53,30 @@ function start(folder: string, ...args: string[]) {
   };
 }
 
-test(
-  'of thirty starts at once over a stale socket exactly one wins and hears of the others',
-  { timeout: 60_000 },
-  async () => {
-    // Longer than an address of a socket may be.
-    const folder = join(temporaryFolder(), 'a long name '.repeat(12), 'data');
-    const killed = start(folder);
-    expect(await killed.line()).toEqual(['first']);
-    killed.child.kill('SIGKILL');
-    await killed.ended;
-    expect(readdirSync(folder)).toEqual(['instance.sock']);
+test('of thirty starts at once over a stale socket exactly one wins and hears of the others', async () => {
+  // Longer than an address of a socket may be.
+  const folder = join(temporaryFolder(), 'a long name '.repeat(12), 'data');
+  const killed = start(folder);
+  expect(await killed.line()).toEqual(['first']);
+  killed.child.kill('SIGKILL');
+  await killed.ended;
+  expect(readdirSync(folder)).toEqual(['instance.sock']);
 
-    const starts = Array.from({ length: 30 }, (_, index) => start(folder, `tavirn://${index}`, 'with space'));
-    const outcomes = await Promise.all(starts.map((one) => one.line()));
-    const winners = starts.filter((_, index) => (outcomes[index] as string[])[0] === 'first');
-    expect(winners).toHaveLength(1);
-    const [winner] = winners;
-    const heard = new Set<string>();
-    while (heard.size < 29) heard.add(((await winner!.line()) as [string, string[]])[1].join(' '));
-    expect(heard).toEqual(
-      new Set(starts.flatMap((one, index) => (one === winner ? [] : [`tavirn://${index} with space`]))),
-    );
+  const starts = Array.from({ length: 30 }, (_, index) => start(folder, `tavirn://${index}`, 'with space'));
+  const outcomes = await Promise.all(starts.map((one) => one.line()));
+  const winners = starts.filter((_, index) => (outcomes[index] as string[])[0] === 'first');
+  expect(winners).toHaveLength(1);
+  const [winner] = winners;
+  const heard = new Set<string>();
+  while (heard.size < 29) heard.add(((await winner!.line()) as [string, string[]])[1].join(' '));
+  expect(heard).toEqual(
+    new Set(starts.flatMap((one, index) => (one === winner ? [] : [`tavirn://${index} with space`]))),
+  );
 
-    winner!.child.stdin.write('end\n');
-    await winner!.ended;
-    expect(readdirSync(folder)).toEqual([]);
-  },
-);
+  winner!.child.stdin.write('end\n');
+  await winner!.ended;
+  expect(readdirSync(folder)).toEqual([]);
+});
 
 test('a start that meets a quitting instance takes its place', async () => {
   const folder = temporaryFolder();

@@ -3,10 +3,11 @@ import { closeSync, mkdirSync, openSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { Failure } from '../../lib/contracts/failure.js';
+import { parseJSON } from '../../lib/domain/json.js';
 
 const longestMessage = 4 * 1024 * 1024;
 
-export interface InstanceLockDeps {
+interface Dependencies {
   dataFolder: () => string;
   /** What a later start hands over. */
   args: string[];
@@ -21,7 +22,7 @@ export interface InstanceLockDeps {
  * One running application for each data folder. The lock lies on the folder itself: the system frees it with the
  * process, however that ends, so there is nothing stale to judge. The socket beside it only carries the arguments.
  */
-export function createInstanceLock(deps: InstanceLockDeps) {
+export function createInstanceLock(deps: Dependencies) {
   const { node = process.execPath, patience = 10_000 } = deps;
   let folder: number | undefined;
   let server: Server | undefined;
@@ -101,10 +102,6 @@ function locked(descriptor: number): boolean {
 }
 
 function readMessage(text: string): string[] | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return Array.isArray(value) && value.every((item) => typeof item === 'string') ? value : null;
-  } catch {
-    return null;
-  }
+  const value: unknown = parseJSON(text);
+  return Array.isArray(value) && value.every((item) => typeof item === 'string') ? value : null;
 }

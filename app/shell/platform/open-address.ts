@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 
-export interface OpenAddressDeps {
+interface Dependencies {
   environment?: NodeJS.ProcessEnv;
   print?: (line: string) => void;
   /** A browser that this call starts may live on: after this long without a refusal it counts as open. */
@@ -8,7 +8,7 @@ export interface OpenAddressDeps {
 }
 
 /** Opens an address in the user's browser; where there is none, the terminal shows it. */
-export function createOpenAddress(deps: OpenAddressDeps = {}) {
+export function createOpenAddress(deps: Dependencies = {}) {
   const { environment = process.env, print = console.log, patience = 3000 } = deps;
 
   return async function openAddress(address: string): Promise<void> {

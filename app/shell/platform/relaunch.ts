@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 
-export interface RelaunchDeps {
+interface Dependencies {
   command: string[];
   /** A starter that ends with the application, such as `npm start`, does it itself. */
   askStarter?: (message: { startAgain: string[] }) => boolean;
@@ -9,7 +9,7 @@ export interface RelaunchDeps {
 /** The pipe closes when this process is gone, whatever ended it. */
 const script = 'read -r _; exec "$@"';
 
-export function startAgainAfterExit({ command, askStarter = toParent }: RelaunchDeps): void {
+export function startAgainAfterExit({ command, askStarter = toParent }: Dependencies): void {
   if (askStarter({ startAgain: command })) return;
   const child = spawn('/bin/sh', ['-c', script, 'tavirn-relaunch', ...command], {
     detached: true,

@@ -4,7 +4,7 @@ import { Failure } from '../../lib/contracts/failure.js';
 import type { ReleaseNotes } from '../shell.js';
 
 /** Where updates come from and whose signature they carry: "app-update.yml", written by the build. */
-export interface FeedSettings {
+interface FeedSettings {
   url: string;
   /** Ed25519, DER in Base64. */
   publicKey: string;

@@ -1,17 +1,17 @@
-import { createHash, generateKeyPairSync, sign } from 'node:crypto';
 import { execFileSync } from 'node:child_process';
+import { createHash, generateKeyPairSync, sign } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../../../test/support/temporary.js';
-import { createUpdater, type UpdaterDeps } from './updater.js';
+import { createUpdater, type Dependencies } from './updater.js';
 
 const keys = generateKeyPairSync('ed25519');
 
 interface Scene {
-  kind?: UpdaterDeps['kind'];
+  kind?: Dependencies['kind'];
   content?: Buffer;
   release?: Record<string, unknown>;
   signer?: typeof keys.privateKey;

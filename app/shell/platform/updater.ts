@@ -1,18 +1,19 @@
+import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { createReadStream, renameSync } from 'node:fs';
 import { chmod, mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { Failure } from '../../lib/contracts/failure.js';
 import { syncFolder } from '../../lib/host/files.js';
+import { createListeners } from '../listeners.js';
 import type { ShellUpdater, UpdaterEvent } from '../shell.js';
 import { openFeed, readFeedSettings, type Release } from './update-feed.js';
 
 const run = promisify(execFile);
 const longestFeed = 1024 * 1024;
 
-export interface UpdaterDeps {
+export interface Dependencies {
   /** An AppImage is one file; a platform package is a tar archive of the application's folder. */
   kind: 'platform' | 'appimage';
   /** The installed file or folder that an update replaces. */
@@ -30,15 +31,11 @@ export interface UpdaterDeps {
   quit: () => void;
 }
 
-export function createUpdater(deps: UpdaterDeps): ShellUpdater {
+export function createUpdater(deps: Dependencies): ShellUpdater {
   const { kind, installed, system = `${process.platform}-${process.arch}` } = deps;
-  const listeners = new Set<(event: UpdaterEvent) => void>();
+  const { add, tell } = createListeners<[UpdaterEvent]>();
   let offered: { release: Release; address: URL } | undefined;
   let downloaded: { release: Release; file: string } | undefined;
-
-  function tell(event: UpdaterEvent): void {
-    for (const listener of [...listeners]) listener(event);
-  }
 
   async function get(address: URL): Promise<Response> {
     const local = address.protocol === 'http:' && address.hostname === '127.0.0.1';
@@ -122,11 +119,7 @@ export function createUpdater(deps: UpdaterDeps): ShellUpdater {
     download,
     /** Nobody waits for this one, so its failure is an event. */
     installAndReopen: () => void install().catch((error: Error) => tell({ type: 'error', error })),
-    on(listener) {
-      const entry = (event: UpdaterEvent) => listener(event);
-      listeners.add(entry);
-      return () => void listeners.delete(entry);
-    },
+    on: add,
   };
 }
 

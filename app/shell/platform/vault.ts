@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { codeOf, Failure } from '../../lib/contracts/failure.js';
+import { parseJSON } from '../../lib/domain/json.js';
 import { atomicJSON, readIfPresent } from '../../lib/host/files.js';
 import type { Vault } from '../shell.js';
 import { createKeyring, type Keyring } from './keyring.js';
@@ -11,7 +12,7 @@ const markInFiles = mark.toString('base64');
 const nonceBytes = 12;
 const tagBytes = 16;
 
-export interface VaultDeps {
+interface Dependencies {
   dataFolder: () => string;
   keyring?: Keyring;
   /** One line for the log or the terminal when the vault can't be used. */
@@ -22,7 +23,7 @@ export interface VaultDeps {
  * Seals texts with a key that only the system's keyring keeps. Each data folder has a key of its own, named in its
  * "vault.json": two folders never overwrite each other's key, and a folder that is moved or renamed keeps it.
  */
-export function createVault({ dataFolder, keyring = createKeyring(), report }: VaultDeps): Vault & { stop(): void } {
+export function createVault({ dataFolder, keyring = createKeyring(), report }: Dependencies): Vault & { stop(): void } {
   let key: Promise<Buffer> | undefined;
 
   function currentKey(): Promise<Buffer> {
@@ -86,13 +87,7 @@ export function createVault({ dataFolder, keyring = createKeyring(), report }: V
 
 /** Null also for a file that can't be parsed: it names no key any more. */
 async function keyName(file: string): Promise<string | null> {
-  const text = await readIfPresent(file);
-  let value: { version?: unknown; key?: unknown } | null;
-  try {
-    value = JSON.parse(text ?? 'null') as typeof value;
-  } catch {
-    return null;
-  }
+  const value: { version?: unknown; key?: unknown } | null | undefined = parseJSON((await readIfPresent(file)) ?? '');
   if (value === null) return null;
   if (value.version !== 1 || typeof value.key !== 'string') throw new Failure('vault_file_invalid');
   return value.key;

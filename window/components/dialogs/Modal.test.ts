@@ -1,6 +1,6 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, test } from 'vitest';
-import { buttonNamed, mounted } from '../../../test/support/mounted.js';
+import { buttonNamed, mounted } from '../../../test/support/window/mounted.js';
 import Modal from './Modal.vue';
 
 const escape = () =>

@@ -1,6 +1,6 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { mounted } from '../../../test/support/mounted.js';
+import { mounted } from '../../../test/support/window/mounted.js';
 import CheckboxField from './CheckboxField.vue';
 import DateRangeFilter from './DateRangeFilter.vue';
 import SearchField from './SearchField.vue';

@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { heldClock } from '../../../test/support/clock.js';
-import { fail, scriptedBridge } from '../../../test/support/scripted-window/bridge.js';
-import type { WindowStateName } from '../../../test/support/scripted-window/states.js';
+import { fail, scriptedMain } from '../../../test/support/window/scripted/main-process.js';
+import type { WindowStateName } from '../../../test/support/window/scripted/states.js';
 import { createStore } from '../store.js';
 import { createShellRoutine } from './routine.js';
 
-function start(state: WindowStateName, prepare?: (scripted: ReturnType<typeof scriptedBridge>) => void) {
-  const scripted = scriptedBridge(state);
+function start(state: WindowStateName, prepare?: (scripted: ReturnType<typeof scriptedMain>) => void) {
+  const scripted = scriptedMain(state);
   prepare?.(scripted);
   const clock = heldClock();
   const toasts = { success: vi.fn(), error: vi.fn(), dismiss: vi.fn() };

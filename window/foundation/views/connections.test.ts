@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Capabilities } from '../../../app/lib/contracts/account.js';
 import type { FullStatus, RuntimeRow } from '../../../app/lib/contracts/desktop-status.js';
 import type { ConnectionsState } from '../../../app/lib/contracts/sources/connections-state.js';
-import { snapshot } from '../../../test/support/scripted-window/account-data.js';
+import { snapshot } from '../../../test/support/window/scripted/account-data.js';
 import { errorText } from '../errors.js';
 import { runtimeConnectionSummary, targetStatusLabel } from './connections.js';
 import { membershipSummary } from './membership.js';

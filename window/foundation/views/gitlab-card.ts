@@ -20,7 +20,7 @@ const paused = '已暂停接收';
 const entry = (status: string, { ready = false, issue = false } = {}): EntryStatus => ({ status, ready, issue });
 
 /** A hosted account of GitLab or Gitee with its repositories. */
-export function codeHostStatus(account: Connection, capability: ConnectionCapability = {}): EntryStatus {
+function codeHostStatus(account: Connection, capability: ConnectionCapability = {}): EntryStatus {
   if (account.status !== 'authorized') {
     return entry(account.status === 'reauthorization_required' ? '需重新授权' : '授权待确认', { issue: true });
   }
@@ -34,7 +34,7 @@ export function codeHostStatus(account: Connection, capability: ConnectionCapabi
 }
 
 /** One self-managed instance, which this machine polls. */
-export function gitLabInstanceStatus(instance: LocalGitlabInstance, local: LocalGitlab = {}): EntryStatus {
+function gitLabInstanceStatus(instance: LocalGitlabInstance, local: LocalGitlab = {}): EntryStatus {
   if (!instance.enabled) return entry(paused);
   if (local.receiver_error) return entry('检查失败', { issue: true });
   const tracked = (local.tracked ?? []).filter((request) => request.instance === instance.instance);

@@ -53,7 +53,7 @@ export function membershipSummary(account: AccountSummary) {
   };
 }
 
-export function planLabel(plan: unknown): string {
+function planLabel(plan: unknown): string {
   if (typeof plan !== 'string' || !plan) return '套餐待读取';
   return ['free', 'start'].includes(plan.toLowerCase()) ? 'Free' : plan;
 }

@@ -88,7 +88,7 @@ function googleCard(state: ConnectionsState): ConnectionCard {
   return connected ? { ...card, status: '已授权' } : card;
 }
 
-export function systemNotificationsCard(state: ConnectionsState): ConnectionCard {
+function systemNotificationsCard(state: ConnectionsState): ConnectionCard {
   const sources = deviceNotificationSources.map((id) => ({ id, ...connectionOf(state, id) }));
   const enabled = sources.filter((source) => source.enabled);
   const ready = sources.filter((source) => source.ready);
@@ -107,7 +107,7 @@ function gmailCard(state: ConnectionsState): ConnectionCard {
   return connected && !enabled ? { ...card, status: '已暂停', tone } : { ...card, tone };
 }
 
-export function workspaceSourceCard(state: ConnectionsState, id: string): ConnectionCard {
+function workspaceSourceCard(state: ConnectionsState, id: string): ConnectionCard {
   const { connected, needs_authorization: needsAuthorization, scopes, display_name } = connectionOf(state, id);
   const ready = workspaceSourceConnected(state, id) || workspaceAutoSubscribeReady(state, id);
   const card = plainCard(id, Boolean(connected), ready, display_name);

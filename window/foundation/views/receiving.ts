@@ -24,7 +24,7 @@ export function receivingBadge(status: Partial<FullStatus>): Label {
   return label(status.connected ? off : '尚未连接', 'neutral');
 }
 
-export const receivingActive = (status: Partial<FullStatus>) =>
+const receivingActive = (status: Partial<FullStatus>) =>
   status.paused !== true && Boolean(status.running || status.starting || status.receivingRetry);
 
 export interface ReceivingControl {

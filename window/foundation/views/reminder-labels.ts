@@ -5,7 +5,7 @@ type Localize = (text: string) => string;
 const asItIs: Localize = (text) => text;
 
 /** Who a reminder goes to. Names that the user gave stay as they are. */
-export function notificationTargetLabel(
+function notificationTargetLabel(
   { kind, receiver, location = '' }: Partial<ReminderTarget>,
   localize = asItIs,
 ): string {

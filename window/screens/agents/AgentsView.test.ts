@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, test } from 'vitest';
-import { mounted } from '../../../test/support/mounted.js';
-import { integration } from '../../../test/support/scripted-window/agent-data.js';
+import { mounted } from '../../../test/support/window/mounted.js';
+import { integration } from '../../../test/support/window/scripted/agent-data.js';
 import type { RuntimeRow, FullStatus } from '../../../app/lib/contracts/desktop-status.js';
 import AgentsView from './AgentsView.vue';
 import { connectionCount } from './agent-card.js';

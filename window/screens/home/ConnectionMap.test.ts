@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buttonNamed, mounted } from '../../../test/support/mounted.js';
+import { buttonNamed, mounted } from '../../../test/support/window/mounted.js';
 import ConnectionMap from './ConnectionMap.vue';
 import type { MapEntry } from './overview.js';
 

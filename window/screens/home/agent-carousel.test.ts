@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { defineComponent, h, ref, nextTick } from 'vue';
-import { mounted } from '../../../test/support/mounted.js';
+import { mounted } from '../../../test/support/window/mounted.js';
 import { useAgentCarousel } from './agent-carousel.js';
 
 async function carousel() {

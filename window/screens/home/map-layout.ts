@@ -10,7 +10,7 @@ type Side = 'left' | 'right';
 const gap = 12;
 
 /** The first three stand on the right, the next three on the left, the others in turn. */
-export function connectionMapSide(index: number): Side {
+function connectionMapSide(index: number): Side {
   if (index < 3) return 'right';
   if (index < 6) return 'left';
   return index % 2 === 0 ? 'right' : 'left';
@@ -68,8 +68,6 @@ export function layoutConnectionMap<Node extends { id: string; ready: boolean }>
   }));
   return { width, height, scale, agent, nodes: placed, edges };
 }
-
-export type MapLayout = ReturnType<typeof layoutConnectionMap>;
 
 function edgePath(node: Box & { side: Side }, agent: Box, { compact, single }: { compact: boolean; single: boolean }) {
   if (compact && single) {

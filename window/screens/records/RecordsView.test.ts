@@ -1,8 +1,8 @@
 import { flushPromises } from '@vue/test-utils';
 import { afterEach, expect, test, vi } from 'vitest';
-import { buttonNamed, mounted } from '../../../test/support/mounted.js';
-import { fail } from '../../../test/support/scripted-window/bridge.js';
-import { eventDetail, eventPage, events } from '../../../test/support/scripted-window/event-data.js';
+import { buttonNamed, mounted } from '../../../test/support/window/mounted.js';
+import { fail } from '../../../test/support/window/scripted/main-process.js';
+import { eventDetail, eventPage, events } from '../../../test/support/window/scripted/event-data.js';
 import RecordsView from './RecordsView.vue';
 
 afterEach(() => vi.useRealTimers());

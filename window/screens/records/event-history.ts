@@ -1,33 +1,11 @@
 import { computed, onMounted, onUnmounted, reactive, ref, shallowRef, watch } from 'vue';
-import type { ReviewFeedback, ReviewFeedbackPage } from '../../../app/lib/contracts/sources/reviews.js';
-import { errorCode, errorText } from '../../foundation/errors.js';
+import { errorText } from '../../foundation/errors.js';
 import { keepPlaceBelowTop, showAbove } from '../../foundation/keep-place.js';
 import { localDays } from '../../foundation/local-days.js';
 import { createJoinedRead } from '../../foundation/reads/joined-read.js';
-import { withReadDeadline } from '../../foundation/reads/read-deadline.js';
 import type { Store } from '../../foundation/store.js';
-import {
-  buildEventPage,
-  pageSize,
-  resumeCursor,
-  type EventPage,
-  type EventRow,
-  type PageStart,
-  type Stream,
-  type StreamPage,
-} from './event-pages.js';
-
-export const noFilter = { q: '', platform: '', target: '', status: '', from: '', to: '' };
-type Filter = typeof noFilter;
-
-interface Pass {
-  start: PageStart | null;
-  /** Reads of this computer that the passes of one action share, by path. */
-  reads: Map<string, Promise<StreamPage>>;
-  renew?: boolean;
-  /** Reads the feedback too; without it, only what is kept of it counts. */
-  feedback?: { force: boolean };
-}
+import { resumeCursor, type EventPage, type EventRow, type PageStart } from './event-pages.js';
+import { createEventReader, noFilter, type Filter, type Pass } from './event-reader.js';
 
 interface LoadOptions {
   reset?: boolean;
@@ -37,12 +15,11 @@ interface LoadOptions {
   from?: number;
 }
 
-const localTime = 10_000;
-const feedbackTime = 5000;
 const refreshEvery = 30_000;
 
 /** The pages of the event history: what is asked for, what is shown, and what keeps it current. */
-export function useEventHistory({ api, state, collaboration, pageVisible }: Store, onRefresh: () => void) {
+export function useEventHistory(store: Store, onRefresh: () => void) {
+  const { state, collaboration, pageVisible } = store;
   const form = reactive({ ...noFilter });
   const filter = shallowRef<Filter>({ ...noFilter });
   const rows = shallowRef<readonly EventRow[]>([]);
@@ -63,73 +40,10 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
   let starts: (PageStart | null)[] = [null];
   let firstPage = '';
   let refreshWanted = false;
-  let serviceHangs = false;
 
   const isShown = () => mounted && pageVisible('records');
 
-  const feedbackApplies = () =>
-    ['', 'browser'].includes(filter.value.platform) &&
-    ['', 'openclaw'].includes(filter.value.target) &&
-    state.capabilities.browserReviewVersion === 1 &&
-    typeof api.browserReviews === 'function';
-
-  const feedbackRequest = (cursor: string) => ({
-    ...filter.value,
-    action: 'events',
-    cursor,
-    authorization_revision: state.status.authorizationRevision,
-  });
-
-  function localPath(cursor: string) {
-    const query = new URLSearchParams({ limit: String(pageSize), include_saved: '1' });
-    for (const [name, value] of Object.entries({ ...filter.value, cursor })) if (value) query.append(name, value);
-    return `/api/v1/events?${query.toString()}` as const;
-  }
-
-  function build({ start, reads, renew, feedback }: Pass): Promise<EventPage> {
-    const begun = performance.now();
-    const [applied, version, index] = [filter.value, state.version, pageIndex.value];
-    const isSameList = () => isShown() && filter.value === applied && state.version === version;
-    const isCurrent = () => isSameList() && pageIndex.value === index;
-
-    const local: Stream = {
-      canRenew: () => true,
-      read(cursor) {
-        const path = localPath(cursor);
-        const read = reads.get(path) ?? withReadDeadline(begun + localTime, () => api.api(path));
-        reads.set(path, read);
-        return read;
-      },
-    };
-
-    async function readFeedback(cursor: string): Promise<StreamPage> {
-      const request = feedbackRequest(cursor);
-      const kept = collaboration.peek(request);
-      if (!feedback || !isCurrent()) return feedbackPage(kept);
-      let reading: Promise<ReviewFeedbackPage | undefined> | undefined;
-      try {
-        const read = () => (reading = collaboration.read(request, isCurrent, feedback.force));
-        const page = await withReadDeadline(begun + feedbackTime, read);
-        serviceHangs = false;
-        return feedbackPage(page);
-      } catch (failure) {
-        if (errorCode(failure) === 'event_read_timeout') {
-          serviceHangs = true;
-          void reading?.then(
-            () => {
-              serviceHangs = false;
-              if (isSameList()) refreshCloud();
-            },
-            () => {},
-          );
-        }
-        return { ...feedbackPage(kept), unavailable: true };
-      }
-    }
-
-    const canRenew = (cursor: string) => Boolean(feedback ?? collaboration.peek(feedbackRequest(cursor)));
-    return buildEventPage(start, local, feedbackApplies() ? { read: readFeedback, canRenew } : undefined, renew);
-  }
+  const reader = createEventReader(store, { filter, pageIndex, isShown, answeredLate: () => refreshCloud() });
 
   function show(page: EventPage) {
     const known = new Set(rows.value.map(({ id }) => id));
@@ -163,18 +77,18 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
 
     // What this computer knows comes first; the service may take its time.
     let complete = false;
-    const quick = build({ start, reads }).then(
+    const quick = reader.build({ start, reads }).then(
       (page) => {
         if (isLatest() && !complete) show(page);
       },
       () => {},
     );
     try {
-      const feedback = from !== undefined && serviceHangs ? undefined : { force };
-      const page = await build({ start, reads, renew, feedback });
+      const feedback = from !== undefined && reader.serviceHangs ? undefined : { force };
+      const page = await reader.build({ start, reads, renew, feedback });
       if (!isLatest()) return;
       complete = true;
-      feedbackUnavailable.value = page.feedbackUnavailable || serviceHangs;
+      feedbackUnavailable.value = page.feedbackUnavailable || reader.serviceHangs;
       show(page);
     } catch (failure) {
       complete = true;
@@ -197,8 +111,8 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
       const reads: Pass['reads'] = new Map();
       const start = starts[pageIndex.value] ?? null;
       const [page, first] = await Promise.all([
-        build({ start, reads, renew: true }),
-        pageIndex.value ? build({ start: null, reads }) : undefined,
+        reader.build({ start, reads, renew: true }),
+        pageIndex.value ? reader.build({ start: null, reads }) : undefined,
       ]);
       if (!current()) return;
       show(page);
@@ -215,12 +129,12 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
   }
 
   function refreshCloud() {
-    if (isShown() && feedbackApplies()) void load({ renew: true });
+    if (isShown() && reader.feedbackApplies()) void load({ renew: true });
   }
 
   const currentFeedback = () => {
     const start = starts[pageIndex.value];
-    return feedbackRequest(start ? resumeCursor(start.feedback) : '');
+    return reader.feedbackRequest(start ? resumeCursor(start.feedback) : '');
   };
 
   function turn(by: 1 | -1) {
@@ -284,12 +198,12 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
       refresh: () => (isShown() ? load({ force: true, renew: true }) : undefined),
       refreshCloud,
       resume() {
-        const due = feedbackApplies() && (feedbackUnavailable.value || collaboration.due(currentFeedback()));
+        const due = reader.feedbackApplies() && (feedbackUnavailable.value || collaboration.due(currentFeedback()));
         if (due) refreshCloud();
         else refresh();
       },
       fallback() {
-        if (feedbackApplies() && collaboration.fallbackDue(currentFeedback())) refreshCloud();
+        if (reader.feedbackApplies() && collaboration.fallbackDue(currentFeedback())) refreshCloud();
       },
     },
   };
@@ -297,18 +211,3 @@ export function useEventHistory({ api, state, collaboration, pageVisible }: Stor
 
 const signature = (rows: readonly EventRow[]) =>
   rows.map(({ id, updated_at: updated }) => `${id}:${updated}`).join('|');
-
-const feedbackPage = (page: ReviewFeedbackPage | undefined): StreamPage => ({
-  items: (page?.items ?? []).map(feedbackRow),
-  total: page?.total ?? 0,
-  next: page?.next,
-});
-
-const feedbackRow = (item: ReviewFeedback): EventRow => ({
-  ...item,
-  id: `collab:${item.id}`,
-  feedbackId: item.id,
-  provider: 'browser',
-  created_at: item.createdAt / 1000,
-  updated_at: item.updatedAt / 1000,
-});

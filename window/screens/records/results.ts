@@ -19,7 +19,7 @@ export function resultCourse(status: string | undefined): Course {
 }
 
 /** Where an event went: an agent's conversation first, then reminders. */
-export function resultsOf(event: ShownEvent): ShownResult[] {
+function resultsOf(event: ShownEvent): ShownResult[] {
   const targets = event.roundId ? [feedbackTarget(event)] : [...(event.targets ?? [])];
   const deliveries = targets.filter((target) => !isReminder(target));
   if (!deliveries.length && event.handling === 'record')

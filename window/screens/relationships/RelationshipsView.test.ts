@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, test } from 'vitest';
-import { mounted } from '../../../test/support/mounted.js';
-import { fail } from '../../../test/support/scripted-window/bridge.js';
+import { mounted } from '../../../test/support/window/mounted.js';
+import { fail } from '../../../test/support/window/scripted/main-process.js';
 import RelationshipsView from './RelationshipsView.vue';
 
 type Prepare = NonNullable<NonNullable<Parameters<typeof mounted>[1]>['prepare']>;

@@ -1,17 +1,8 @@
-const runtimes = new Map([
-  ['openclaw', 'OpenClaw'],
-  ['claude-code', 'Claude Code'],
-  ['codex', 'Codex'],
-  ['hermes', 'Hermes'],
-  ['deepseek-harness', 'DeepSeek Harness'],
-  ['opencode', 'OpenCode'],
-]);
-
-export const runtimeName = (runtime: string) => runtimes.get(runtime) ?? runtime;
+import { runtimeNames } from '../../foundation/catalogues.js';
 
 export const runtimeOptions = [
   { value: '', label: '全部 Agent 平台' },
-  ...[...runtimes].map(([value, label]) => ({ value, label, translateLabel: false })),
+  ...[...runtimeNames].map(([value, label]) => ({ value, label, translateLabel: false })),
 ];
 
 const characters = new Intl.Segmenter();

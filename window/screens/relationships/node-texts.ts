@@ -7,7 +7,7 @@ import { linkedEventID, relationshipTimestamp } from '../../../app/lib/domain/ar
 import type { Course } from '../../components/Thread.vue';
 import { deliveryStatusLabels } from '../../foundation/catalogues.js';
 import { formatShortTime } from '../../foundation/formats.js';
-import { displayLanguage, localize } from '../../foundation/translation.js';
+import { displayLanguage, localize, writtenText } from '../../foundation/translation.js';
 import type { Node } from './timeline.js';
 
 type Relationship = RelationshipDetail['relationships'][number];
@@ -71,9 +71,6 @@ const icons = new Map([
   ['reply_complete', 'check'],
 ]);
 export const nodeIcon = ({ kind }: ShownEntry) => icons.get(kind) ?? 'records';
-
-export const writtenText = ({ text, generated_text: generated }: { text?: string; generated_text?: boolean }) =>
-  generated ? localize(text ?? '') : (text ?? '');
 
 export const artifactName = ({ title, native_id: id, url }: Artifact) => title || id || url || localize('产物');
 

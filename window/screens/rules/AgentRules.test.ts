@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, test } from 'vitest';
-import { buttonNamed, mounted } from '../../../test/support/mounted.js';
-import { fail } from '../../../test/support/scripted-window/bridge.js';
+import { buttonNamed, mounted } from '../../../test/support/window/mounted.js';
+import { fail } from '../../../test/support/window/scripted/main-process.js';
 import AgentRules from './AgentRules.vue';
 
 async function editor(platform?: string) {

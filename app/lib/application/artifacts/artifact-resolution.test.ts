@@ -8,7 +8,10 @@ import { resolveDocumentArtifact, verifyDocumentReply } from './document-artifac
 
 const own = 'https://git.example.test/';
 const context = (answers: unknown[] = []): ArtifactContext => ({
-  ...{ scope: '', epoch: 1, statePath: '', assertCurrent: () => {} },
+  scope: '',
+  epoch: 1,
+  statePath: '',
+  assertCurrent: () => {},
   owner: { lark: { appId: 'cli_a', secret: 'secret' } } as ArtifactContext['owner'],
   send: async (endpoint, data) => answers.shift() ?? { asked: endpoint, ...(data as object) },
 });

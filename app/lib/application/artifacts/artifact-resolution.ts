@@ -8,7 +8,7 @@ import type { PostedReply, VerifyReply } from '../../host/artifacts/reply-receip
 import type { ResolvedArtifact } from './binding-requests.js';
 import { resolveDocumentArtifact, verifyDocumentReply } from './document-artifacts.js';
 
-export type ArtifactOwner = Pick<
+type ArtifactOwner = Pick<
   ProfileView,
   'baseURL' | 'spaceId' | 'accountId' | 'deviceId' | 'feishu' | 'lark' | 'gitlab' | 'integration'
 >;

@@ -4,10 +4,11 @@ import { Failure } from '../../contracts/failure.js';
 import type { OperationLease, WithPluginCallback } from '../../contracts/operations.js';
 import type { Now } from '../../contracts/time.js';
 import type { WorkContext } from '../../data-contracts/index.js';
+import { isHex } from '../../domain/ids.js';
 import { replyReceipt, type ReplyInput, type ReplyReceiptResult } from '../../host/artifacts/reply-receipts.js';
 import type { ExecutionAdminHost, Registration } from '../../host/reception/execution-admin.js';
 import { createArtifactResolution, type ArtifactContext, type ArtifactPlatforms } from './artifact-resolution.js';
-import { bindArtifact, disableArtifact, isBindingId, type OriginResult } from './binding-requests.js';
+import { bindArtifact, disableArtifact, type OriginResult } from './binding-requests.js';
 
 interface Dependencies {
   /** Runs an agent's call; the lease decides what it may ask of the service. */
@@ -27,7 +28,7 @@ interface Dependencies {
 }
 
 /** From an agent's plugin, unchecked but for its conversation. */
-export interface OriginInput {
+interface OriginInput {
   action: 'bind' | 'disable';
   url: string;
   binding_id?: string;
@@ -37,8 +38,6 @@ export interface OriginInput {
   original_sender?: unknown;
   work_context?: WorkContext;
 }
-
-export type ArtifactService = ReturnType<typeof createArtifactService>;
 
 /** What agents ask for: to bind what they made to their conversation, and to keep record of their replies. */
 export function createArtifactService(deps: Dependencies) {
@@ -90,7 +89,7 @@ export function createArtifactService(deps: Dependencies) {
     if (action === 'bind') {
       return [context, await bindArtifact({ ...shared, input, profile, identity, caps, resolve })];
     }
-    const object = isBindingId(input.binding_id) ? undefined : (await resolve(url)).object;
+    const object = isHex(input.binding_id, 32) ? undefined : (await resolve(url)).object;
     return [context, await disableArtifact({ ...shared, input: { ...input, object }, device: identity.device })];
   }
 
@@ -132,7 +131,7 @@ const isText = (value: unknown, most = Infinity): value is string =>
 function checkOrigin(value: unknown): asserts value is OriginInput {
   const input = (value ?? {}) as Partial<Record<keyof OriginInput, unknown>>;
   const { action, url, binding_id, session, agent, contract_version } = input;
-  const located = isText(url, 2048) || (action === 'disable' && isBindingId(binding_id));
+  const located = isText(url, 2048) || (action === 'disable' && isHex(binding_id, 32));
   // Longer ones have no place in the stored conversations.
   const named = isText(session, 2048) && isText(agent, 16384);
   if ((action !== 'bind' && action !== 'disable') || !located || !named) throw new Failure('invalid_origin_request');

@@ -11,7 +11,7 @@ export interface BindingContext {
   assertCurrent: () => void;
 }
 
-export type BindingCall = 'bind' | 'disable' | 'status';
+type BindingCall = 'bind' | 'disable' | 'status';
 
 export async function callFor(
   { send }: Pick<BindingContext, 'send'>,

@@ -7,6 +7,8 @@ import type { WorkContext } from '../../data-contracts/index.js';
 import { signDevice } from '../../domain/account/device-proof.js';
 import { verifyArtifactIdentity, type ArtifactIdentity } from '../../domain/artifacts/artifact-identity.js';
 import { sameRuntimeConversation } from '../../domain/artifacts/runtime-conversation.js';
+import { beginning } from '../../domain/facts.js';
+import { isHex } from '../../domain/ids.js';
 import {
   readArtifactBinding,
   readArtifactBindingByID,
@@ -22,7 +24,7 @@ export interface ResolvedArtifact {
   locally_verified?: boolean;
 }
 
-export type ResolveArtifact = (url: string) => Promise<ResolvedArtifact>;
+type ResolveArtifact = (url: string) => Promise<ResolvedArtifact>;
 
 export interface Conversation {
   session: string;
@@ -36,7 +38,7 @@ export interface BindInput extends Conversation {
   original_sender?: unknown;
 }
 
-export interface DisableInput extends Conversation {
+interface DisableInput extends Conversation {
   binding_id?: string;
   object?: unknown;
 }
@@ -115,7 +117,7 @@ function newRecord(
 ): ArtifactBinding {
   const object = found.object as ArtifactObject;
   if (object.title?.length > titleLength) {
-    object.title = object.title.slice(0, titleLength).replace(/\p{Surrogate}$/u, '');
+    object.title = beginning(object.title, titleLength);
   }
   const kept = orphan ? null : previous;
   const id = kept?.origin.id ?? randomBytes(16).toString('hex');
@@ -156,7 +158,7 @@ interface DisableRequest extends BindingContext {
 export async function disableArtifact(request: DisableRequest): Promise<OriginResult> {
   const { input, statePath, device, assertCurrent } = request;
   assertCurrent();
-  const record = isBindingId(input.binding_id)
+  const record = isHex(input.binding_id, 32)
     ? readArtifactBindingByID(statePath, input.binding_id)
     : readArtifactBinding(statePath, input.object);
   const own = record?.origin.binding_version === 1 && record.device_id === device && sameConversation(record, input);
@@ -171,9 +173,6 @@ export async function disableArtifact(request: DisableRequest): Promise<OriginRe
   settle(statePath, record, 'disabled');
   return resultOf(record, 'disabled');
 }
-
-export const isBindingId = (value: unknown): value is string =>
-  typeof value === 'string' && /^[0-9a-f]{32}$/.test(value);
 
 const sameConversation = (record: ArtifactBinding, { session, agent, work_context }: Conversation) =>
   record.session_id === session &&

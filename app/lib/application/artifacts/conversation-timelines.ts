@@ -10,7 +10,7 @@ import type { ConversationData, RelationsRepository } from '../../repositories/r
 import { readTimeline } from '../../repositories/relations/timeline-sqlite.js';
 
 /** Whose timeline it is. */
-export interface TimelineOwner {
+interface TimelineOwner {
   statePath: string;
   device: string;
   conversation: string;

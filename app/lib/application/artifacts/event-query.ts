@@ -1,8 +1,8 @@
 import type { EventDetail, EventList, EventRow } from '../../contracts/artifacts/event-views.js';
 import { Failure } from '../../contracts/failure.js';
-import { compareIds } from '../../domain/events/id-order.js';
-import { publicEvent, publicSignalEvent } from '../../domain/events/event-records.js';
+import { publicEvent, publicSignalEvent, savedSignalID } from '../../domain/events/event-records.js';
 import { domainEventPresentation } from '../../domain/events/generated-copy.js';
+import { compareIds } from '../../domain/events/id-order.js';
 import { hash } from '../../domain/facts.js';
 import { eventsRepository } from '../../repositories/events/events-sqlite.js';
 import { readSignalEvent } from '../../repositories/reception/signal-inbox.js';
@@ -12,7 +12,7 @@ const filters = ['q', 'platform', 'target', 'status', 'from', 'to'] as const;
 const listKeys = ['limit', ...filters, 'cursor'] as const;
 
 /** With `event_id` it asks for one event, otherwise for a page of them. */
-export type EventQuery = { [Key in (typeof listKeys)[number] | 'event_id']?: string };
+type EventQuery = { [Key in (typeof listKeys)[number] | 'event_id']?: string };
 
 /** Answers a GET on the event history from what this computer keeps. */
 export async function queryEventsEndpoint(
@@ -22,7 +22,8 @@ export async function queryEventsEndpoint(
   signalFile: string,
 ): Promise<EventList | EventDetail> {
   const query = parseEventQuery(endpoint);
-  const saved = query.event_id?.startsWith('signal:') || parsed(endpoint).searchParams.get('include_saved') === '1';
+  const saved =
+    savedSignalID(query.event_id ?? '') !== null || parsed(endpoint).searchParams.get('include_saved') === '1';
   return queryEvents(statePath, device, query, saved ? signalFile : undefined);
 }
 
@@ -31,7 +32,7 @@ const parsed = (endpoint: string) => new URL(endpoint, 'http://localhost');
 
 const listPath = '/api/v1/events';
 
-export function parseEventQuery(endpoint: string): EventQuery {
+function parseEventQuery(endpoint: string): EventQuery {
   const { pathname, searchParams } = parsed(endpoint);
   if (pathname.startsWith(`${listPath}/`)) return { event_id: decoded(pathname.slice(listPath.length + 1)) };
   if (pathname !== listPath) throw new Failure('invalid_status_query');
@@ -61,7 +62,7 @@ export async function queryEvents(
 }
 
 function readEvent(statePath: string, device: string, id: string, signalFile = ''): EventDetail {
-  const signal = id.startsWith('signal:') ? id.slice('signal:'.length) : null;
+  const signal = savedSignalID(id);
   const stored = signal === null ? id : eventsRepository.resolveSignalAlias(statePath, device, signal);
   if (stored === null) {
     const saved = readSignalEvent(signalFile, signal!);

@@ -1,13 +1,13 @@
-import { Failure } from '../../contracts/failure.js';
 import type { ArtifactDeletion } from '../../contracts/artifacts/artifact-bindings.js';
 import type { DomainContext } from '../../contracts/domain-context.js';
+import { Failure } from '../../contracts/failure.js';
 import { conversation } from '../../domain/artifacts/relationship-projection.js';
+import { isHex } from '../../domain/ids.js';
 import { createSerialQueue } from '../../domain/serial-queue.js';
 import type { ArtifactRouting } from '../../repositories/artifacts/artifact-routing.js';
 import type { RelationsRepository } from '../../repositories/relations/relations-sqlite.js';
-import { isBindingId } from './binding-requests.js';
 
-export type DeletionContext = Pick<DomainContext, 'statePath' | 'device' | 'assertCurrent' | 'fence'>;
+type DeletionContext = Pick<DomainContext, 'statePath' | 'device' | 'assertCurrent' | 'fence'>;
 
 export type RelationshipDeletion = ReturnType<typeof createRelationshipDeletion>;
 
@@ -64,7 +64,7 @@ export function createRelationshipDeletion(
 
   return {
     async deleteManagedRelationship(context: DeletionContext, { id, confirm }: { id?: unknown; confirm?: unknown }) {
-      if (confirm !== true || !isBindingId(id)) throw new Failure('invalid_relationship_request');
+      if (confirm !== true || !isHex(id, 32)) throw new Failure('invalid_relationship_request');
       context.assertCurrent();
       if (isOwn(context)(id)) await settleAll(context, [bindings.begin(context.statePath, context.device, id)]);
       else if (!forget(context, id)) throw new Failure('relationship_not_found');

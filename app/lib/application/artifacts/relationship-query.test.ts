@@ -5,8 +5,8 @@ import { partition, receivedTask, writeCommit } from '../../../../test/support/s
 import { device } from '../../../../test/support/store/records.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { RelationshipDetail, RelationshipList } from '../../contracts/artifacts/relationship-views.js';
-import { relationshipTimeline } from '../../domain/artifacts/relationship-timeline.js';
 import { conversation } from '../../domain/artifacts/relationship-projection.js';
+import { relationshipTimeline } from '../../domain/artifacts/relationship-timeline.js';
 import { beginArtifactDeletion } from '../../repositories/artifacts/artifact-store.js';
 import { eventsRepository } from '../../repositories/events/events-sqlite.js';
 import { createRelationshipQuery } from './relationship-query.js';
@@ -54,7 +54,9 @@ test('conversations are listed with their latest news first', async () => {
   expect(items.find(({ id }) => id === first)).toMatchObject({
     relationship_count: 2,
     artifacts: [{ title: 'Plan 0' }, { title: 'Plan 1' }],
-    ...{ providers: ['github'], runtime: 'openclaw', activity_status: expect.any(String) },
+    providers: ['github'],
+    runtime: 'openclaw',
+    activity_status: expect.any(String),
   });
   const compact = await list({ compact: true, limit: 1 });
   expect(compact).toMatchObject({ next: 1, agents: [] });
@@ -70,7 +72,10 @@ test('a review alone brings its conversation into the list and opens it', async 
   const reviews = [{ id: 'r', conversation: { id: other! }, round: 1 }, { id: 'lost' }];
   const { items } = await list({ reviews });
   expect(items.find(({ id }) => id === other)).toMatchObject({
-    ...{ updated_at: null, relationship_count: 0, summary: '网页走查', reviews: [{ id: 'r', round: 1 }] },
+    updated_at: null,
+    relationship_count: 0,
+    summary: '网页走查',
+    reviews: [{ id: 'r', round: 1 }],
   });
   expect(await detail({ conversation_id: other, reviews })).toMatchObject({ total: 0, entries: [], node_total: 0 });
   await expect(detail({ conversation_id: other })).rejects.toThrow('relationship_not_found');
@@ -139,8 +144,15 @@ test('what was deleted is gone at once, before anything is cleaned up', async ()
 });
 
 test.each<NonNullable<Input>>([
-  ...[{ limit: 0 }, { limit: 51 }, { offset: -1 }, { offset: 0.5 }, { q: 'x'.repeat(301) }, { from: 'soon' }],
-  ...[{ conversation_id: 'A'.repeat(64) }, { timeline_view: 'some' as 'all' }, { compact: 1 as unknown as boolean }],
+  { limit: 0 },
+  { limit: 51 },
+  { offset: -1 },
+  { offset: 0.5 },
+  { q: 'x'.repeat(301) },
+  { from: 'soon' },
+  { conversation_id: 'A'.repeat(64) },
+  { timeline_view: 'some' as 'all' },
+  { compact: 1 as unknown as boolean },
 ])('%j is no query', async (input) => {
   await expect(query.queryRelationships(owner, input)).rejects.toThrow('invalid_relationship_request');
 });

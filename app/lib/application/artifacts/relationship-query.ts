@@ -14,7 +14,10 @@ import { Failure } from '../../contracts/failure.js';
 import type { Metadata, Stored } from '../../data-contracts/index.js';
 import { relationshipTimestamp } from '../../domain/artifacts/relationship-timeline.js';
 import { cutPage, eventTimelineLink, timelinePage } from '../../domain/artifacts/timeline-pages.js';
+import { savedSignalID } from '../../domain/events/event-records.js';
 import { domainEventPresentation } from '../../domain/events/generated-copy.js';
+import { beginning } from '../../domain/facts.js';
+import { isHex } from '../../domain/ids.js';
 import { addCurrentStatuses } from '../../repositories/events/delivery-details.js';
 import { eventsRepository } from '../../repositories/events/events-sqlite.js';
 import type { ConversationData, RelationsRepository } from '../../repositories/relations/relations-sqlite.js';
@@ -48,7 +51,9 @@ export function createRelationshipQuery(relations: RelationsRepository) {
       return {
         ...answerOf(state, relations.importReport(statePath, device)),
         items: query.compact ? (items as ConversationItem[]) : items.map(fullItem),
-        ...{ total, relationship_total, agents },
+        total,
+        relationship_total,
+        agents,
         next: end < total ? end : null,
       };
     });
@@ -95,7 +100,7 @@ export function createRelationshipQuery(relations: RelationsRepository) {
     queryRelationships,
     /** Where a timeline shows an event, or the saved signal that became one. */
     lookupEventTimeline({ statePath, device }: Owner, event: string, entry?: string): EventLink | null {
-      const signal = event.startsWith('signal:') ? event.slice('signal:'.length) : null;
+      const signal = savedSignalID(event);
       const id = signal === null ? event : eventsRepository.resolveSignalAlias(statePath, device, signal);
       return id === null ? null : eventTimelineLink(relations.eventEntries(statePath, device, id), id, entry);
     },
@@ -115,7 +120,7 @@ function validated(input: Input) {
       (name) => input[name] === undefined || (typeof input[name] === 'string' && input[name].length <= 300),
     ) &&
     [input.from, input.to].every((date) => !date || !Number.isNaN(Date.parse(date))) &&
-    (!input.conversation_id || /^[0-9a-f]{64}$/.test(input.conversation_id)) &&
+    (!input.conversation_id || isHex(input.conversation_id, 64)) &&
     Number.isSafeInteger(offset) &&
     offset >= 0 &&
     Number.isSafeInteger(limit) &&
@@ -126,8 +131,19 @@ function validated(input: Input) {
   const { q, runtime, agent_id, provider, from, to } = input;
   const reviews = input.reviews?.filter((review): review is ReviewEntry => Boolean(review.conversation));
   return {
-    ...{ q, runtime, agent_id, provider, from, to },
-    ...{ compact, offset, limit, timeline_view, snapshot_at: snapshot_at ?? undefined, entry_id, reviews },
+    q,
+    runtime,
+    agent_id,
+    provider,
+    from,
+    to,
+    compact,
+    offset,
+    limit,
+    timeline_view,
+    snapshot_at: snapshot_at ?? undefined,
+    entry_id,
+    reviews,
   };
 }
 
@@ -137,7 +153,9 @@ function answerOf({ revision, observed_at = null, coverage = {}, warnings = [] }
     schema_version: 1 as const,
     observed_at: revision,
     recorded_at: observed_at,
-    ...{ coverage, warnings, import_report: { enabled_at, imported, skipped, skip_reasons } },
+    coverage,
+    warnings,
+    import_report: { enabled_at, imported, skipped, skip_reasons },
   };
 }
 
@@ -194,8 +212,5 @@ function shownEntry(entry: PageEntry, provider: string | undefined, compact: boo
   if (!compact || !entry.event_id || (entry.kind !== 'feedback' && entry.kind !== 'delivery')) return shown;
   // The event itself has the rest.
   const { event_items: _items, actor: _actor, source_url: _source, text, ...brief } = shown;
-  return text === undefined ? brief : { ...brief, text: cutText(text) };
+  return text === undefined ? brief : { ...brief, text: beginning(text, longestText) };
 }
-
-/** Never through the middle of a character. */
-const cutText = (text: string) => text.slice(0, longestText).replace(/[\uD800-\uDBFF]$/, '');

@@ -13,6 +13,7 @@ import type {
 import type { DomainContext } from '../../contracts/domain-context.js';
 import { Failure } from '../../contracts/failure.js';
 import { timelineExport, timelineFileName, type TimelineSnapshot } from '../../domain/artifacts/timeline-export.js';
+import { isHex } from '../../domain/ids.js';
 import { createPace } from '../../host/pace.js';
 import type { RelationshipDeletion } from './relationship-deletion.js';
 
@@ -121,7 +122,7 @@ function withoutDevice({ action }: RelationshipRequest): RelationshipAnswer {
   return empty as unknown as RelationshipAnswers['list'];
 }
 
-const isConversation = (value: unknown) => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+const isConversation = (value: unknown) => isHex(value, 64);
 const isId = (value: unknown) => typeof value === 'string' && value.length >= 1 && value.length <= 2048;
 const exportMembers = ['action', 'conversation_id', 'authorization_revision'];
 

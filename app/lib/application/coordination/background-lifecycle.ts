@@ -1,6 +1,5 @@
 import { Failure } from '../../contracts/failure.js';
-import { systemTimers } from '../../contracts/time.js';
-import type { TimerHandle, Timers } from '../../contracts/time.js';
+import { systemTimers, type TimerHandle, type Timers } from '../../contracts/time.js';
 
 export interface JobContext {
   /** Aborted when the scheduler stops. */

@@ -1,6 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import type { AppChange } from '../../contracts/app-change.js';
-import { validAppChange } from '../../contracts/app-change.js';
+import { validAppChange, type AppChange } from '../../contracts/app-change.js';
 import { createChangeNotifications } from './change-notifications.js';
 
 function setUp() {

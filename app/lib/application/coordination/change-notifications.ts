@@ -1,5 +1,10 @@
-import { changeTypes, isEntityId } from '../../contracts/app-change.js';
-import type { AppChange, ChangeType, PublishChange } from '../../contracts/app-change.js';
+import {
+  changeTypes,
+  isEntityId,
+  type AppChange,
+  type ChangeType,
+  type PublishChange,
+} from '../../contracts/app-change.js';
 import { Failure } from '../../contracts/failure.js';
 
 interface Dependencies {

@@ -1,11 +1,9 @@
 import type { Shell } from '../../../shell/shell.js';
-import { systemTimers } from '../../contracts/time.js';
-import type { Now, Timers } from '../../contracts/time.js';
 import type { UpdateState } from '../../contracts/desktop/updates.js';
+import { systemTimers, type Now, type Timers } from '../../contracts/time.js';
 import { releasedUpdater } from '../../host/desktop/updates.js';
 import { startUpdateChecks } from './update-checks.js';
-import { createUpdateController } from './update-controller.js';
-import type { UpdateControllerDependencies } from './update-controller.js';
+import { createUpdateController, type UpdateControllerDependencies } from './update-controller.js';
 
 export interface Dependencies extends Omit<UpdateControllerDependencies, 'auto'> {
   shell: {

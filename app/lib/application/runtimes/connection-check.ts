@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { uuid } from '../../../integrations/local-runtime-origin/binding.js';
 import type { AccountContext } from '../../contracts/account.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { CheckStatus, ConnectionKind, StartedCheck } from '../../contracts/runtimes/connections.js';
 import type { Now, Timers } from '../../contracts/time.js';
+import { form, uuid } from '../../domain/ids.js';
 import { connectionAllows, resolveConnection } from '../../domain/runtimes/agent-connections.js';
 import {
   belongsTo,
@@ -72,6 +72,7 @@ export type Confirmed = 'connection_verified' | 'connection_test_queued' | 'conn
 const echoText = (id: string) =>
   `Tavirn connection test received. Call the Tavirn tool tavirn_origin with action: check_connection and request_id: ${id} to acknowledge this message. Only perform that acknowledgment.`;
 
+const sessionForm = form(uuid, 'i');
 const newId = () => randomBytes(12).toString('hex');
 const unavailable = () => new Failure('runtime_test_unavailable');
 const busy = () => new Failure('connection_operation_in_progress');
@@ -192,7 +193,7 @@ export function createConnectionCheck(deps: Dependencies) {
     assertTarget: () => void,
   ): Promise<Confirmed | undefined> {
     const { echo } = check;
-    if (typeof session !== 'string' || !uuid.test(session) || (echo && echo.session !== session)) {
+    if (typeof session !== 'string' || !sessionForm.test(session) || (echo && echo.session !== session)) {
       throw new Failure('runtime_test_connection_mismatch');
     }
     if (check.status === 'error') throw new Failure(check.error!);

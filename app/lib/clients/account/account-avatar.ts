@@ -1,8 +1,8 @@
 import { Failure } from '../../contracts/failure.js';
 import { requestBytes, type Fetcher } from '../../infrastructure/http.js';
+import { dataURL, isPicture } from '../pictures.js';
 
 const hosts = /^(avatars\.githubusercontent\.com|(.+\.)?googleusercontent\.com)$/;
-const types = new Set(['image/png', 'image/jpeg', 'image/webp', 'image/gif']);
 
 /** The address of a picture on a host that is trusted for it, else ''. */
 export function avatarURL(value: unknown): string {
@@ -28,22 +28,21 @@ export function createAccountAvatar({ fetcher }: { fetcher: Fetcher }) {
   let current = show('', undefined);
 
   async function load(picture: Picture): Promise<string> {
-    let type = '';
-    const { bytes } = await requestBytes(
+    const { response, bytes } = await requestBytes(
       picture.source,
       { credentials: 'omit', signal: picture.replaced.signal },
       {
         fetcher,
         timeout: 3000,
         maxBytes: 512 * 1024,
-        validate({ ok, body, headers }) {
-          type = headers.get('content-type')?.split(';', 1)[0]!.trim().toLowerCase() ?? '';
-          if (!ok || !body || !types.has(type)) throw new Failure('avatar_unavailable');
+        validate(answer) {
+          if (!isPicture(answer)) throw new Failure('avatar_unavailable');
         },
       },
     );
     if (picture !== current || !bytes.length) return '';
-    return (picture.data = `data:${type};base64,${bytes.toString('base64')}`);
+    picture.data = dataURL(response, bytes);
+    return picture.data;
   }
 
   return {

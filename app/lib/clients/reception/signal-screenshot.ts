@@ -1,9 +1,9 @@
 import { Failure } from '../../contracts/failure.js';
 import { requestBytes, type Fetcher } from '../../infrastructure/http.js';
+import { dataURL, isPicture } from '../pictures.js';
 
 /** Where the hosted service keeps screenshots: an account's label, below it possibly a bucket's. */
 const storage = /^(?:[a-z0-9-]+\.)?[0-9a-f]{32}\.storage\.tavirn\.example$/;
-const types = new Set(['image/png', 'image/jpeg', 'image/webp', 'image/gif']);
 
 /** The picture as a data URL, or the empty text where it can't be had. */
 export function createScreenshotClient({ fetcher }: { fetcher: Fetcher }) {
@@ -14,9 +14,7 @@ export function createScreenshotClient({ fetcher }: { fetcher: Fetcher }) {
     try {
       const limits = { fetcher, timeout: 4000, maxBytes: 1024 * 1024 };
       const { response, bytes } = await requestBytes(url, { credentials: 'omit' }, limits);
-      const [type = ''] = (response.headers.get('content-type') ?? '').toLowerCase().split(';');
-      const usable = response.ok && types.has(type) && bytes.length > 0;
-      return usable ? `data:${type};base64,${bytes.toString('base64')}` : '';
+      return isPicture(response) && bytes.length > 0 ? dataURL(response, bytes) : '';
     } catch {
       return '';
     }

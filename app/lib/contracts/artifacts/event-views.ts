@@ -6,7 +6,7 @@ import type { GeneratedCopy } from './relationship-views.js';
 
 export type ShownItem = EventItem & GeneratedCopy;
 
-export interface ShownTarget extends Omit<DeliveryTarget, 'relationship' | 'observed_at'> {
+interface ShownTarget extends Omit<DeliveryTarget, 'relationship' | 'observed_at'> {
   /** Of a conversation that is not OpenClaw's. */
   runtime?: WorkContext['runtime'];
 }

@@ -3,6 +3,9 @@ import type { SignalSource } from '../bridge.js';
 /** What the hosted service keeps until this device has it, in the order in which it is pulled. */
 export const signalSources = ['github', 'collaboration', 'gmail', 'share'] as const satisfies readonly SignalSource[];
 
+export const isSignalSource = (value: unknown): value is SignalSource =>
+  signalSources.some((source) => source === value);
+
 /** One saved piece of feedback as it came, with the provider's own fields. Times are Unix seconds. */
 export interface SignalRecord {
   /** 32 hexadecimal digits. */

@@ -54,7 +54,7 @@ export interface Permission {
   status?: string;
 }
 
-export interface GithubRepository {
+interface GithubRepository {
   id: string | number;
   /** Owner and name. */
   repo?: string;
@@ -63,7 +63,7 @@ export interface GithubRepository {
   object?: { provider?: string };
 }
 
-export interface RepositoryOverride {
+interface RepositoryOverride {
   disabled?: boolean;
 }
 

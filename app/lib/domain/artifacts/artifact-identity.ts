@@ -1,6 +1,7 @@
 import { BlockList, isIP } from 'node:net';
 import { Failure } from '../../contracts/failure.js';
 import { str } from '../facts.js';
+import { decimal, form, uuid } from '../ids.js';
 
 /*
  * The hosted service computes the same identities, byte for byte. URLs and titles only locate an artifact
@@ -14,9 +15,6 @@ interface Platform {
   nativeId?: RegExp;
 }
 
-const uuid = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
-const decimal = '[1-9][0-9]{0,39}';
-const form = (pattern: string) => new RegExp(`^${pattern}$`);
 const decimalNumber = form(decimal);
 const plainId = /^[A-Za-z0-9_-]{1,128}$/;
 
@@ -147,7 +145,7 @@ for (const [network, bits] of [
 privateAddresses.addAddress('::1', 'ipv6');
 privateAddresses.addSubnet('fc00::', 7, 'ipv6');
 
-export function privateGitlabAddress(address: string): boolean {
+function privateGitlabAddress(address: string): boolean {
   const family = isIP(address);
   return family !== 0 && privateAddresses.check(address, family === 4 ? 'ipv4' : 'ipv6');
 }

@@ -9,7 +9,7 @@ import { aes256, open, seal, type HpkeContext } from './hpke.js';
 
 export const HPKE_SUITE = 'X25519-HKDF-SHA256-AES-256-GCM';
 
-export interface EncryptionKey {
+interface EncryptionKey {
   suite: string;
   kid: string;
   jwk: JsonWebKey;

@@ -31,7 +31,7 @@ export interface HpkeContext {
   aad: Uint8Array;
 }
 
-export interface SealedMessage {
+interface SealedMessage {
   /** The sender's public key, made for this message alone. */
   enc: Buffer;
   ciphertext: Buffer;

@@ -1,7 +1,7 @@
 import { createPrivateKey, generateKeyPairSync } from 'node:crypto';
 import { describe, expect, test } from 'vitest';
-import { aes128, open, seal } from './hpke.js';
 import { HPKE_SUITE, openHpkeSigned, parseHpkeOrigin, sealHpkeSigned } from './hpke-origin.js';
+import { aes128, open, seal } from './hpke.js';
 import {
   extractOriginMarkers,
   formatOriginMarker,
@@ -12,7 +12,10 @@ import {
 
 const hex = (text: string) => Buffer.from(text, 'hex');
 const jwk = (x: string, d: string) => ({
-  ...{ kty: 'OKP', crv: 'X25519', x: hex(x).toString('base64url'), d: hex(d).toString('base64url') },
+  kty: 'OKP',
+  crv: 'X25519',
+  x: hex(x).toString('base64url'),
+  d: hex(d).toString('base64url'),
 });
 
 test('messages are sealed as RFC 9180 has it in appendix A.1.1', () => {

@@ -26,7 +26,7 @@ const documents: Carrier = {
 };
 const carriers: Readonly<Record<string, Carrier>> = { github, feishu: documents, lark: documents };
 
-export interface MarkedContent {
+interface MarkedContent {
   provider: string;
   container: string;
   content: unknown;
@@ -48,7 +48,7 @@ export function parseOriginMarker(value: unknown): { version: 2 | 3; marker: str
   return { version: 2, marker: value };
 }
 
-export const supportsOriginPlatform = (provider: string): boolean => Object.hasOwn(carriers, provider);
+const supportsOriginPlatform = (provider: string): boolean => Object.hasOwn(carriers, provider);
 
 function carrierOf(provider: string): Carrier {
   if (!supportsOriginPlatform(provider)) throw new Failure('unsupported_origin_platform');

@@ -17,7 +17,9 @@ const taskTarget = (changes: Partial<DeliveryTarget> = {}) =>
 function observed(number: number, target: DeliveryTarget, changes: Partial<ObservedEvent> = {}): ObservedEvent {
   return {
     ...eventRecord('a', { object: { ...binding.object, id: binding.object.externalId }, targets: [target] }),
-    ...{ observation_id: `o${number}`, source_sequence: number, changed_targets: [target.id] },
+    observation_id: `o${number}`,
+    source_sequence: number,
+    changed_targets: [target.id],
     legacy_observation: false,
     ...changes,
   };

@@ -8,6 +8,7 @@ import type { ConversationIdentity, RelationshipSnapshot } from '../../contracts
 import type { ReplyManifest, ReplyOperation, ReplyReceipt } from '../../contracts/bridge.js';
 import type { DeliveryTarget, TimelineFields } from '../../data-contracts/index.js';
 import { digest, hash, str } from '../facts.js';
+import { isHex } from '../ids.js';
 import { artifact, safeURL } from './artifact-identity.js';
 import { sameRuntimeConversation } from './runtime-conversation.js';
 
@@ -122,7 +123,11 @@ function projectBindings(records: readonly ArtifactBinding[], observedAt: number
       revision_status: 'not_collected',
     });
     const common = {
-      ...{ ...place, ...fixed, observed_at: observedAt, observation_id: null, caused_by: [] },
+      ...place,
+      ...fixed,
+      observed_at: observedAt,
+      observation_id: null,
+      caused_by: [],
       source: { module: 'artifact_bindings', id },
     };
     add({
@@ -145,8 +150,6 @@ function projectBindings(records: readonly ArtifactBinding[], observedAt: number
     bindings,
   };
 }
-
-const batchId = /^[0-9a-f]{64}$/;
 
 function projectEvents(
   events: readonly ObservedEvent[],
@@ -193,7 +196,7 @@ function projectEvents(
         delivered.set(key, { id: delivery, target });
       }
 
-      if (!target.batch_id || !batchId.test(target.batch_id)) continue;
+      if (!isHex(target.batch_id, 64)) continue;
       let batch = batches.get(target.batch_id);
       if (!batch) batches.set(target.batch_id, (batch = { ...bound, common, causes: new Set() }));
       if (batch.binding === bound.binding) batch.causes.add(delivery);
@@ -293,7 +296,7 @@ function projectReplies(
   const shared = { ...common, ...fixed, source: { module: 'reply_receipts', id }, caused_by: [...causes] };
   for (const operation of Object.values(operations) as (Partial<ReplyOperation> | null)[]) {
     const { status } = operation ?? {};
-    if (!/^[0-9a-f]{32}$/.test(str(operation?.id)) || (status !== 'pending' && status !== 'confirmed')) return false;
+    if (!isHex(operation?.id, 32) || (status !== 'pending' && status !== 'confirmed')) return false;
     const { id: name, confirmed_at, created_at, native_id, parent_id } = operation as ReplyOperation;
     add({
       ...shared,

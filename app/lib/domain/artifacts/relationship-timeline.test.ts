@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
 import { timelineEntry } from '../../../../test/support/store/records.js';
-import type { PageQuery } from './timeline-pages.js';
 import type { TimelineEntry } from '../../contracts/artifacts/relationship-views.js';
 import { relationshipTimeline, relationshipTimestamp, timelineOrder } from './relationship-timeline.js';
-import { activityNodes, cutPage, eventTimelineLink, timelinePage } from './timeline-pages.js';
+import { activityNodes, cutPage, eventTimelineLink, timelinePage, type PageQuery } from './timeline-pages.js';
 
 const entry = (id: string, kind: TimelineEntry['kind'], more: Partial<TimelineEntry> = {}): TimelineEntry => ({
   ...timelineEntry(),
-  ...{ id, kind, event_id: 'event' },
+  id,
+  kind,
+  event_id: 'event',
   ...more,
 });
 const association = () => entry('association', 'association', { event_id: undefined });
@@ -77,7 +78,11 @@ const activity = { timeline_view: 'activity' } as const;
 test('processing is shown at its feedback', () => {
   const [delivery, later] = deliveries({ status: 'running' }, { status: 'done', current_status: 'sent' });
   const reply = entry('r', 'reply', {
-    ...{ status: 'confirmed', native_id: '77', caused_by: ['d0', 'd1'], occurred_at: 3000, observed_at: 3000 },
+    status: 'confirmed',
+    native_id: '77',
+    caused_by: ['d0', 'd1'],
+    occurred_at: 3000,
+    observed_at: 3000,
   });
   const entries = [
     association(),

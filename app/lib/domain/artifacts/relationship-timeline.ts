@@ -54,7 +54,7 @@ export function relationshipTimeline<Entry extends TimelineEntry>(entries: reado
 }
 
 /** Equal for one fact that was recorded several times. */
-export function factGroup(entry: TimelineEntry): string {
+function factGroup(entry: TimelineEntry): string {
   const { id, kind, batch_id, event_id, observation_id, status, native_id } = entry;
   if (kind === 'association' || (!batch_id && !event_id)) return id;
   const times = [entry.occurred_at, entry.received_at, relationshipTimestamp(entry).at];

@@ -1,4 +1,5 @@
 import type { ReplyKind, ReplyManifest } from '../../contracts/bridge.js';
+import { decimal, form, uuid } from '../ids.js';
 
 interface Platform {
   kinds: readonly ReplyKind[];
@@ -9,20 +10,20 @@ interface Platform {
   reply: RegExp;
 }
 
-const decimal = /^[1-9][0-9]{0,39}$/;
-const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
+const number = form(decimal);
+const pageId = form(uuid);
 
-const documents: Platform = { kinds: ['document_reply'], parent: decimal, reply: decimal };
+const documents: Platform = { kinds: ['document_reply'], parent: number, reply: number };
 const discussions: Platform = { ...documents, oneDiscussion: true };
-const pages: Platform = { ...discussions, parent: uuid, reply: uuid };
+const pages: Platform = { ...discussions, parent: pageId, reply: pageId };
 
 const platforms: Readonly<Record<string, Platform>> = {
   github: {
     kinds: ['issue_comment', 'pull_request_review_comment', 'pull_request_review'],
-    parent: decimal,
-    reply: decimal,
+    parent: number,
+    reply: number,
   },
-  gitee: { kinds: ['issue_comment'], reply: decimal },
+  gitee: { kinds: ['issue_comment'], reply: number },
   gitlab: { ...discussions, parent: /^[A-Za-z0-9_-]{1,128}$/ },
   notion: pages,
   linear: pages,
@@ -34,6 +35,13 @@ const platforms: Readonly<Record<string, Platform>> = {
   lark: documents,
   google: documents,
 };
+
+/** Where every reply has to go to the discussion that it answers. */
+export const answersOneDiscussion = (provider: string): boolean => platforms[provider]?.oneDiscussion === true;
+
+/** Google keeps no receipts but for forms. */
+export const hasReceipts = ({ provider, kind }: { provider?: string; kind?: string }): boolean =>
+  provider !== 'google' || kind === 'form';
 
 const answering: readonly unknown[] = ['pull_request_review_comment', 'document_reply'] satisfies ReplyKind[];
 

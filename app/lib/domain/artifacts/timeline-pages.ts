@@ -77,7 +77,7 @@ export interface PageQuery {
 }
 
 /** The nodes of one page, with what became of the feedback in them. */
-export interface PageCut<Entry extends TimelineEntry> extends Omit<TimelinePage, 'entries'> {
+interface PageCut<Entry extends TimelineEntry> extends Omit<TimelinePage, 'entries'> {
   nodes: readonly TimelineNode<Entry>[];
   /** Empty when everything is shown anyway. */
   steps: ReadonlyMap<Entry, Entry[]>;
@@ -157,7 +157,16 @@ function processingStep(entry: TimelineEntry): ProcessingStep {
   const { id, kind, status, current_status, error, attempts, wait_reason, skip_reason, failure_cause, batch_id } =
     entry;
   return {
-    ...{ id, kind, status, current_status, error, attempts, wait_reason, skip_reason, failure_cause, batch_id },
+    id,
+    kind,
+    status,
+    current_status,
+    error,
+    attempts,
+    wait_reason,
+    skip_reason,
+    failure_cause,
+    batch_id,
     at: atOf(entry),
   };
 }

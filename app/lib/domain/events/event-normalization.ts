@@ -9,8 +9,8 @@ import {
   type WorkContext,
 } from '../../data-contracts/index.js';
 import { artifact, safeURL } from '../artifacts/artifact-identity.js';
+import { beginning, hash, pick, seconds, str } from '../facts.js';
 import { eventPresentation, recordedEventTitle } from './event-presentation.js';
-import { hash, pick, seconds, str } from '../facts.js';
 
 /** A piece of feedback that the Bridge received, with what became of it. Nothing in it is checked yet. */
 export interface ReceivedTask {
@@ -96,7 +96,7 @@ const longestText = 100_000;
 
 function readable(value: unknown): string {
   const text = str(value);
-  return text.length <= longestText ? text : `${text.slice(0, longestText - 1).replace(/[\uD800-\uDBFF]$/, '')}…`;
+  return text.length <= longestText ? text : `${beginning(text, longestText - 1)}…`;
 }
 
 const contextKeys = ['runtime', 'host', 'instanceId', 'profile', 'conversationRef', 'sessionRef'] as const;

@@ -1,6 +1,9 @@
+import { form, uuid } from '../ids.js';
+import { parseJSON } from '../json.js';
+
 /*
  * The system's own copy for what happened on a platform. Stored events keep these Chinese texts for years.
- * The window uses this module too, so it imports nothing.
+ * The window uses this module too: nothing here may need Node.
  */
 
 interface EventCopy {
@@ -52,13 +55,8 @@ export function eventPresentation(payload: unknown): EventPresentation {
 }
 
 function decode(content: unknown): unknown {
-  if (typeof content !== 'string') return undefined;
-  try {
-    const value: unknown = JSON.parse(content);
-    return typeof value === 'object' && value !== null ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value: unknown = typeof content === 'string' ? parseJSON(content) : undefined;
+  return typeof value === 'object' && value !== null ? value : undefined;
 }
 
 function copyOf(event: Fields): EventCopy | undefined {
@@ -95,7 +93,7 @@ function copyOf(event: Fields): EventCopy | undefined {
   }
 }
 
-const linearState = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
+const linearState = form(uuid, 'i');
 
 function workspaceChange(reference: Fields): EventCopy {
   const { provider, action, parent, id } = reference;

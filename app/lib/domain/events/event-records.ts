@@ -30,6 +30,12 @@ function inSeconds<Timed extends object>(value: Timed): Timed {
   return copy;
 }
 
+const savedPrefix = 'signal:';
+
+/** The saved signal that an event's id in the window names, or null. */
+export const savedSignalID = (event: string): string | null =>
+  event.startsWith(savedPrefix) ? event.slice(savedPrefix.length) : null;
+
 /** A saved signal as the window reads it. */
 export function publicSignalEvent(signal: SignalRecord): SavedSignal {
   const { id, provider, topic, event, intake, received_at, target_updated_at, target_status } = signal;
@@ -55,7 +61,7 @@ export function publicSignalEvent(signal: SignalRecord): SavedSignal {
   const told = signal.event_items ? signal : workspace;
 
   return {
-    id: `signal:${id}`,
+    id: savedPrefix + id,
     provider,
     saved_signal: true,
     title: title(),

@@ -1,7 +1,8 @@
 import type { ReceiverRecord } from '../../contracts/bridge.js';
 import { Failure, isCode } from '../../contracts/failure.js';
+import { isSignalSource } from '../../contracts/reception/signals.js';
+import { isRecord } from '../json.js';
 
-const sources = ['github', 'collaboration', 'gmail', 'share'];
 const stages = ['receive', 'start', 'renew', 'receipt', 'origin', 'request'];
 const phases = ['ticket', 'dns', 'tcp', 'tls', 'handshake', 'heartbeat', 'stream'];
 const day = 86_400_000;
@@ -11,13 +12,13 @@ const whole = (value: unknown, least: number, most: number) =>
 
 /** Keeps of one status line of the Bridge what the desktop knows, and only where it is well formed. */
 export function normalizeReceiverRecord(raw: unknown, now: number): ReceiverRecord {
-  if (typeof raw !== 'object' || raw === null || Array.isArray(raw)) throw new Failure('invalid_receiver_record');
-  const line = raw as Record<string, any>;
+  if (!isRecord(raw)) throw new Failure('invalid_receiver_record');
+  const line: Record<string, any> = raw;
   const { module, status, error } = line;
 
   if (module === 'signal-push') {
     if (status === 'connected') return { module, status };
-    if (status === 'changed' && sources.includes(line.source)) return { module, status, source: line.source };
+    if (status === 'changed' && isSignalSource(line.source)) return { module, status, source: line.source };
     throw new Failure('invalid_receiver_record');
   }
   if (error === 'service_maintenance') return { error };

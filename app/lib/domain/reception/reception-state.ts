@@ -1,5 +1,5 @@
 /** What the status record says about receiving; a missing field says nothing against it. */
-export interface ReceptionFacts {
+interface ReceptionFacts {
   serviceStatus?: { phase?: string } | null;
   receiverHealth?: { service?: { state?: string; lastReceiveAt?: unknown } };
   receiveEstablished?: boolean;

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { Failure } from '../../contracts/failure.js';
 import type {
   ReminderInput,
@@ -8,8 +7,9 @@ import type {
   ReminderSettings,
   ReminderTarget,
 } from '../../contracts/reception/reminders.js';
+import { sha256 } from '../facts.js';
+import { isHex } from '../ids.js';
 
-export const idForm = /^[0-9a-f]{64}$/;
 export const appForm = /^cli_[a-zA-Z0-9_-]{4,120}$/;
 export const personForm = /^ou_[a-zA-Z0-9_-]{1,128}$/;
 export const groupForm = /^oc_[a-zA-Z0-9_-]{1,128}$/;
@@ -17,8 +17,8 @@ const emailForm = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/;
 export const longestEmail = 254;
 const longestName = 64;
 
-/** Where the bots of groups listen. */
-const platforms: Record<ReminderProvider, string> = {
+/** Where the platforms and the bots of their groups listen. */
+export const platformOrigins: Record<ReminderProvider, string> = {
   feishu: 'https://open.feishu.cn',
   lark: 'https://open.larksuite.com',
 };
@@ -48,7 +48,7 @@ export function checkedSettings(
 export function checkedPolicy(value: unknown): ReminderPolicy {
   const policy = (value ?? {}) as ReminderPolicy;
   const isNamed = (target: ReminderTarget | null) =>
-    idForm.test(String(target?.id)) && (!target!.credentialRef || idForm.test(target!.credentialRef));
+    isHex(target?.id, 64) && (!target.credentialRef || isHex(target.credentialRef, 64));
   const valid =
     policy.version === 1 && isSettings(policy) && Array.isArray(policy.targets) && policy.targets.every(isNamed);
   if (!valid) throw new Failure('invalid_notification_policy');
@@ -76,10 +76,8 @@ export const isAvailable = (profile: ReminderProfile, target: Pick<ReminderTarge
 
 export function destinationKey(target: Pick<ReminderTarget, 'provider' | 'appId' | 'receiver' | 'address'>): string {
   const { provider, appId, receiver, address } = target;
-  return hash([...(provider === 'lark' ? ['lark'] : []), appId, receiver, address].join('\0'));
+  return sha256([...(provider === 'lark' ? ['lark'] : []), appId, receiver, address].join('\0'));
 }
-
-const hash = (text: string) => createHash('sha256').update(text).digest('hex');
 
 export interface Destination {
   receiver: NonNullable<ReminderTarget['receiver']>;
@@ -109,8 +107,8 @@ export const maskedMobile = (mobile: string) => `手机尾号 ${mobile.replace(/
 
 /** A group's bot: whoever knows its address can write there, so it stays with the credential. */
 export function checkedWebhook(address: string, provider: ReminderProvider): { key: string } {
-  const origin = platforms[provider];
+  const origin = platformOrigins[provider];
   const path = address.startsWith(origin) ? address.slice(origin.length) : '';
   if (!/^\/open-apis\/bot\/v2\/hook\/[\w-]{16,160}$/.test(path)) throw new Failure('invalid_notification_webhook');
-  return { key: hash(address) };
+  return { key: sha256(address) };
 }

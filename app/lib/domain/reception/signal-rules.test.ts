@@ -15,12 +15,23 @@ type Change = Record<string, unknown>;
 
 const repository = 'https://github.com/acme/app';
 const opened = {
-  ...{ topic: 'issue', object_kind: 'issue', event: 'issues', action: 'opened', occurred_at: 5, number: 7 },
+  topic: 'issue',
+  object_kind: 'issue',
+  event: 'issues',
+  action: 'opened',
+  occurred_at: 5,
+  number: 7,
   url: `${repository}/issues/7`,
 };
 const released = {
-  ...{ topic: 'release', object_kind: 'release', event: 'release', action: 'published', occurred_at: 5 },
-  ...{ prerelease: false, tag: 'v 1', url: `${repository}/releases/tag/v%201` },
+  topic: 'release',
+  object_kind: 'release',
+  event: 'release',
+  action: 'published',
+  occurred_at: 5,
+  prerelease: false,
+  tag: 'v 1',
+  url: `${repository}/releases/tag/v%201`,
 };
 
 test.each<[string, Change, boolean]>([
@@ -62,7 +73,8 @@ test.each<[string, unknown, string?]>([
   [
     'a whiteboard without an address',
     documentComment(1, {
-      ...{ url: '', object_kind: 'whiteboard' },
+      url: '',
+      object_kind: 'whiteboard',
       external_id: artifactIdentity('feishu', 'whiteboard', 'token').externalId,
     }),
   ],
@@ -88,7 +100,12 @@ test.each([
   const { instance, externalId } = artifactIdentity(provider, kind, id);
   const at = (url: string) =>
     workspaceComment(1, {
-      ...{ provider, instance, url, object_id: id, object_kind: kind, external_id: externalId },
+      provider,
+      instance,
+      url,
+      object_id: id,
+      object_kind: kind,
+      external_id: externalId,
       workspace_feedback: { ...status, provider, native_id: id, url },
     });
   expect(checkCollaborationSignals([at(url)])).toHaveLength(1);
@@ -98,8 +115,14 @@ test.each([
 test('a comment in an office document names the document twice', () => {
   const { instance, externalId } = artifactIdentity('google', 'spreadsheet', 'sheet1');
   const comment = documentComment(1, {
-    ...{ provider: 'google', instance, external_id: externalId, object_id: 'sheet1', object_kind: 'spreadsheet' },
-    ...{ event: 'google_docs_comment', action: 'edited', url: 'https://docs.google.com/spreadsheets/d/sheet1/edit' },
+    provider: 'google',
+    instance,
+    external_id: externalId,
+    object_id: 'sheet1',
+    object_kind: 'spreadsheet',
+    event: 'google_docs_comment',
+    action: 'edited',
+    url: 'https://docs.google.com/spreadsheets/d/sheet1/edit',
     location: { document_id: 'sheet1', comment_id: 'AAA~1' },
   });
   expect(checkCollaborationSignals([comment])).toHaveLength(1);

@@ -1,21 +1,32 @@
 import { Failure } from '../../contracts/failure.js';
 import { notificationPlatforms, type SignalRecord } from '../../contracts/reception/signals.js';
 import { verifyArtifactIdentity } from '../artifacts/artifact-identity.js';
+import { isHex } from '../ids.js';
+import { isRecord } from '../json.js';
 import { workspaceFeedbackProviders } from '../sources/connections.js';
 
 /** What may enter the signal inbox. One bad item refuses its whole page, which the service then offers again. */
 
 type Item = Readonly<Record<string, any>>;
 
-export const signalProviders: readonly string[] = [
-  ...['github', 'gitlab', 'gitee', 'notion', 'feishu', 'lark', 'google'],
+const signalProviders: readonly string[] = [
+  'github',
+  'gitlab',
+  'gitee',
+  'notion',
+  'feishu',
+  'lark',
+  'google',
   ...workspaceFeedbackProviders,
-  ...['websub', 'browser', 'gmail', 'share'],
+  'websub',
+  'browser',
+  'gmail',
+  'share',
   ...notificationPlatforms,
 ];
 
-export const signalID = /^[0-9a-f]{32}$/;
-export const attachmentID = /^[0-9a-f]{48}$/;
+export const isSignalID = (value: unknown): value is string => isHex(value, 32);
+export const isAttachmentID = (value: unknown): value is string => isHex(value, 48);
 const pageLength = 20;
 
 export function checkGithubSignals(items: unknown): SignalRecord[] {
@@ -47,9 +58,7 @@ const isText = (value: unknown, longest = Infinity): value is string =>
   typeof value === 'string' && value.length <= longest;
 const matches = (value: unknown, form: RegExp) => typeof value === 'string' && form.test(value);
 const isPositive = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 1;
-const isRecord = (value: unknown): value is Item =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-const hasIdentity = ({ id, received_at }: Item) => matches(id, signalID) && isPositive(received_at);
+const hasIdentity = ({ id, received_at }: Item) => isSignalID(id) && isPositive(received_at);
 
 /** The parsed address, unless it is too long or carries a login. */
 function address(value: unknown): URL | undefined {
@@ -61,7 +70,7 @@ function address(value: unknown): URL | undefined {
 const isWebAddress = (value: unknown) => /^https?:$/.test(address(value)?.protocol ?? '');
 
 function isGithubSignal(item: Item | null): boolean {
-  if (item?.provider !== 'github' || !matches(item.id, signalID)) return false;
+  if (item?.provider !== 'github' || !isSignalID(item.id)) return false;
   if (!Number.isSafeInteger(item.received_at) || !isText(item.repository) || !isText(item.object_id)) return false;
   if (item.topic === 'comment' || item.topic === 'pull_request') return true;
   return (item.topic === 'issue' || item.topic === 'release') && isGithubUpdate(item);
@@ -100,7 +109,7 @@ function isBrowserMark(item: Item): boolean {
     isText(item.text, 12_002) &&
     capture?.url === url &&
     ['page', 'text', 'element', 'region'].includes(capture.kind as string) &&
-    (attachment_id === null || matches(attachment_id, attachmentID))
+    (attachment_id === null || isAttachmentID(attachment_id))
   );
 }
 
@@ -177,8 +186,11 @@ function isComment(item: Item): boolean {
   if (!described) return false;
   const { instance } = verifyArtifactIdentity({
     identity_version: 1,
-    ...{ provider, instance: item.instance, kind: item.object_kind },
-    ...{ native_id: item.object_id, externalId: item.external_id },
+    provider,
+    instance: item.instance,
+    kind: item.object_kind,
+    native_id: item.object_id,
+    externalId: item.external_id,
   });
   const placed = url === '' ? item.object_kind === 'whiteboard' : address(url)?.protocol === 'https:';
   if (!placed) return false;

@@ -2,10 +2,12 @@ import { randomBytes } from 'node:crypto';
 import type { ReplyManifest, ReplyOperation, ReplyReceipt } from '../../contracts/bridge.js';
 import { Failure, systemCode } from '../../contracts/failure.js';
 import type { WorkContext } from '../../data-contracts/index.js';
-import { isReplyId, isReplyKind } from '../../domain/artifacts/reply-rules.js';
+import { hasReceipts, isReplyId, isReplyKind } from '../../domain/artifacts/reply-rules.js';
 import { sameRuntimeConversation } from '../../domain/artifacts/runtime-conversation.js';
-import { atomicJSON } from '../files.js';
+import { isHex } from '../../domain/ids.js';
+import { isRecord } from '../../domain/json.js';
 import { manifestsFolder, readReplyFile, receiptsFolder } from '../events/journal-files.js';
+import { atomicJSON } from '../files.js';
 
 /** From an agent: only its conversation was checked. */
 export interface ReplyInput {
@@ -55,7 +57,7 @@ export async function replyReceipt(request: ReceiptRequest): Promise<ReplyReceip
   const { input, statePath, verify, assertCurrent } = request;
   const { action, batch_id, operation_key: key } = input;
   check(action === 'prepare' || action === 'confirm' || action === 'complete', 'reply_receipt_invalid');
-  check(typeof batch_id === 'string' && /^[0-9a-f]{64}$/.test(batch_id), 'reply_receipt_invalid');
+  check(isHex(batch_id, 64), 'reply_receipt_invalid');
   const manifest = readManifest(request, batch_id);
 
   const stored = readReplyFile(receiptsFolder(statePath), batch_id) as ReplyReceipt | null;
@@ -127,8 +129,7 @@ function readManifest({ input, statePath, device }: ReceiptRequest, batch: strin
     manifest.agent_id === input.agent &&
     sameRuntimeConversation(manifest.work_context, input.work_context);
   check(own, 'reply_manifest_mismatch');
-  const { provider, kind } = manifest.object;
-  check(provider !== 'google' || kind === 'form', 'google_reply_receipt_unsupported');
+  check(hasReceipts(manifest.object), 'google_reply_receipt_unsupported');
   return manifest;
 }
 
@@ -136,8 +137,6 @@ function isOperationKey(key: unknown): key is string {
   const reserved = key === '__proto__' || key === 'constructor' || key === 'prototype';
   return typeof key === 'string' && /^[A-Za-z0-9_-]{1,100}$/.test(key) && !reserved;
 }
-
-const isRecord = (value: unknown) => value !== null && typeof value === 'object' && !Array.isArray(value);
 
 function check(condition: unknown, code: string): asserts condition {
   if (!condition) throw new Failure(code);

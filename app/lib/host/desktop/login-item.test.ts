@@ -2,7 +2,8 @@ import { readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
-import { desktopExec, setLoginItem } from './login-item.js';
+import { desktopExec } from './desktop-entry.js';
+import { setLoginItem } from './login-item.js';
 
 test('on Linux an autostart entry comes and goes', async () => {
   const home = temporaryFolder();

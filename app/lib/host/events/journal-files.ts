@@ -10,11 +10,14 @@ import {
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { Failure, systemCode } from '../../contracts/failure.js';
+import { sha256 } from '../../domain/facts.js';
 
 /* What the Bridge writes beside an account's state. All of it comes from outside: nothing is taken on trust. */
 
 export const feedFolder = (statePath: string, partition: string) => `${statePath}.domain-feed/${partition}`;
 export const historyFolder = (statePath: string, partition: string) => `${statePath}.history/${partition}`;
+/** Names the file of a task there, and says below the device's folder what the user has hidden. */
+export const historyName = (task: string) => `${sha256(task)}.json`;
 export const noticesFolder = (statePath: string, partition: string) => `${statePath}.notices/${partition}`;
 export const manifestsFolder = (statePath: string) => `${statePath}.reply-manifests`;
 export const receiptsFolder = (statePath: string) => `${statePath}.reply-receipts`;

@@ -1,8 +1,7 @@
 import type { ObservedEvent, ReplyEvidence } from '../../contracts/artifacts/relationship-projection.js';
 import { Failure } from '../../contracts/failure.js';
+import { isHex } from '../../domain/ids.js';
 import { manifestsFolder, readReplyFile, receiptsFolder } from './journal-files.js';
-
-const batchId = /^[a-f0-9]{64}$/;
 
 /**
  * What the delivery batches of these events asked for, and which replies were recorded.
@@ -15,7 +14,7 @@ export function readRelationshipEvidence(
 ): Map<string, ReplyEvidence> {
   const evidence = new Map<string, ReplyEvidence>();
   for (const { batch_id } of events.flatMap(({ targets }) => targets)) {
-    if (!batch_id || evidence.has(batch_id) || !batchId.test(batch_id)) continue;
+    if (!batch_id || evidence.has(batch_id) || !isHex(batch_id, 64)) continue;
     evidence.set(batch_id, hasFiles(batch_id) ? readBatch(statePath, batch_id) : { manifest: null, receipt: null });
   }
   return evidence;

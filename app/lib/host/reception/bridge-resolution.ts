@@ -4,6 +4,7 @@ import type { Duplex } from 'node:stream';
 import type { ResolutionAnswer, ResolutionRequest } from '../../contracts/bridge.js';
 import { Failure } from '../../contracts/failure.js';
 import { systemTimers, type Timers } from '../../contracts/time.js';
+import { parseJSON } from '../../domain/json.js';
 
 const answerLimit = 30_000;
 
@@ -19,7 +20,7 @@ export function receiverResolutions(channel: Duplex | null | undefined, timers: 
     channel.on('close', unanswered);
     const lines = createInterface({ input: channel });
     lines.on('line', (line) => {
-      const answer = parse(line);
+      const answer: Partial<ResolutionAnswer> | null | undefined = parseJSON(line);
       if (answer?.request === pending?.request && typeof answer?.error === 'string') pending?.settle(answer.error);
     });
     lines.on('close', unanswered);
@@ -46,12 +47,4 @@ export function receiverResolutions(channel: Duplex | null | undefined, timers: 
         if (failed && pending?.request === request) unanswered();
       });
     });
-}
-
-function parse(line: string): Partial<ResolutionAnswer> | null {
-  try {
-    return JSON.parse(line) as Partial<ResolutionAnswer> | null;
-  } catch {
-    return null;
-  }
 }

@@ -29,7 +29,7 @@ export interface Registration {
   head_sha?: string;
 }
 
-export interface DeletionFence {
+interface DeletionFence {
   file: string;
   /** The device's batch queue. */
   queue: string;

@@ -31,17 +31,20 @@ test('each delivery becomes a destination of the event', () => {
       senderActive,
     )[0];
   expect(results({ name: 'Team', location: 'Team', kind: 'webhook', provider: 'lark' })).toEqual({
-    ...{ id: 'notice-k-t', notification_event: 'k', notification_destination: 't', target_type: 'lark' },
-    ...{
-      destination_name: 'Team',
-      generated_destination_name: true,
-      status: 'uncertain',
-      last_error: '',
-      updated_at: 5,
-    },
+    id: 'notice-k-t',
+    notification_event: 'k',
+    notification_destination: 't',
+    target_type: 'lark',
+    destination_name: 'Team',
+    generated_destination_name: true,
+    status: 'uncertain',
+    last_error: '',
+    updated_at: 5,
   });
   expect(results({ name: 'Team', location: 'Team', receiver: 'chat_id' }, true)).toMatchObject({
-    ...{ target_type: 'feishu', generated_destination_name: false, status: 'running' },
+    target_type: 'feishu',
+    generated_destination_name: false,
+    status: 'running',
   });
   expect(results({ name: '飞书提醒接收人', location: '已有飞书接收人' })).toMatchObject({
     generated_destination_name: true,

@@ -1,8 +1,7 @@
-import { createHash } from 'node:crypto';
 import { closeSync, constants, fstatSync, openSync, readFileSync } from 'node:fs';
 import { Failure, systemCode } from '../../contracts/failure.js';
 import type { ReminderResult } from '../../contracts/reception/reminders.js';
-import { str } from '../../domain/facts.js';
+import { sha256, str } from '../../domain/facts.js';
 
 /** What became of the reminders about one event. */
 export interface Notice {
@@ -15,7 +14,7 @@ export interface Notice {
   deliveries: NoticeDelivery[];
 }
 
-export interface NoticeDelivery {
+interface NoticeDelivery {
   target: {
     id: string;
     provider?: string;
@@ -34,7 +33,7 @@ export interface NoticeDelivery {
 /** Names the notice of an event: by its id on the platform, or by its task where it has none. */
 export function noticeKey(provider: string, sourceEventId: string, taskId: string): string {
   const parts = sourceEventId ? [provider, sourceEventId] : ['task', taskId];
-  return createHash('sha256').update(parts.join('\0')).digest('hex');
+  return sha256(parts.join('\0'));
 }
 
 export function readNotificationEvent(

@@ -15,7 +15,8 @@ const commands = (script: string) =>
 test('a command gets its input in the environment, and answers with JSON', async () => {
   const { run } = commands(`printf '{"command":"%s %s %s","input":%s}' "$1" "$2" "$MARK" "$TAVIRN_NOTIFICATION_INPUT"`);
   expect(await run('verify', { target: { id: 'query' } })).toEqual({
-    ...{ command: 'notifications verify agent', input: { target: { id: 'query' } } },
+    command: 'notifications verify agent',
+    input: { target: { id: 'query' } },
   });
 });
 

@@ -4,7 +4,7 @@ import type { PlatformApp } from '../../contracts/profile.js';
 import type { LegacyReminderInput } from '../../contracts/reception/reminders.js';
 import { redact } from '../../domain/redact.js';
 
-export type ReminderCommand = 'verify' | 'lookup' | 'groups' | 'test' | 'resolve' | 'pump';
+type ReminderCommand = 'verify' | 'lookup' | 'groups' | 'test' | 'resolve' | 'pump';
 export type RunReminder = (
   action: ReminderCommand,
   input: Record<string, unknown>,

@@ -2,8 +2,8 @@ import { writeFileSync } from 'node:fs';
 import { PassThrough } from 'node:stream';
 import { isDeepStrictEqual } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
+import { scriptedBridge } from '../../../../test/support/bridge/scripted-bridge.js';
 import { heldClock } from '../../../../test/support/clock.js';
-import { scriptedBridge } from '../../../../test/support/scripted-bridge.js';
 import { receiverResolutions } from './bridge-resolution.js';
 import { createReceiverProcessHost } from './receiver-process.js';
 

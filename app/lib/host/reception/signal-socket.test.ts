@@ -34,7 +34,7 @@ async function connected(change: (ticket: Record<string, unknown>) => void = () 
   });
   onTestFinished(socket.stop);
   const accepted = async () => (await once(service, 'connection')) as [WebSocket, IncomingMessage];
-  return { ...{ service, clock, controller, events, socket, accepted }, tickets: () => tickets };
+  return { service, clock, controller, events, socket, accepted, tickets: () => tickets };
 }
 
 test('it passes on what changed, and nothing else that is said', async () => {

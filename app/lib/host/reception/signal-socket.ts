@@ -1,7 +1,8 @@
 import { WebSocket, type ClientOptions } from 'ws';
 import { Failure } from '../../contracts/failure.js';
-import { signalSources, type ReceptionJob } from '../../contracts/reception/signals.js';
+import { isSignalSource, type ReceptionJob } from '../../contracts/reception/signals.js';
 import { systemTimers, type Now, type TimerHandle, type Timers } from '../../contracts/time.js';
+import { parseJSON } from '../../domain/json.js';
 
 interface Dependencies extends ReceptionJob {
   /** Asks the service for a new one. */
@@ -135,10 +136,6 @@ function checked({ url, token, connectionExpiresAt }: Record<string, unknown>, n
 }
 
 function changedSource(text: string): string | undefined {
-  try {
-    const { v, type, source } = JSON.parse(text) as Record<string, unknown>;
-    return v === 1 && type === 'signals_changed' ? signalSources.find((known) => known === source) : undefined;
-  } catch {
-    return undefined;
-  }
+  const { v, type, source } = parseJSON(text) ?? {};
+  return v === 1 && type === 'signals_changed' && isSignalSource(source) ? source : undefined;
 }

@@ -1,11 +1,13 @@
 import { join } from 'node:path';
-import { hexID, readConfig, readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
+import { readConfig, readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
+import { executionFile } from '../../../integrations/local-runtime-origin/executions.js';
 import type { LatestExecution, RuntimeRow } from '../../contracts/desktop-status.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../contracts/runtimes/installation.js';
 import type { Now } from '../../contracts/time.js';
 import type { WorkContext } from '../../data-contracts/index.js';
+import { isHex } from '../../domain/ids.js';
 import { connectionAllows, connectionRows } from '../../domain/runtimes/agent-connections.js';
 import { hasHooks } from '../../domain/runtimes/hook-settings.js';
 import { createReachableSessions } from './conversations/reachable-sessions.js';
@@ -122,8 +124,8 @@ async function sharedRuntimeConfigured(manifest: Manifest): Promise<boolean> {
 async function lastExecution({ root = '' }: Manifest): Promise<LatestExecution | undefined> {
   try {
     const { reference } = await readPrivate<{ reference: string }>(join(root, 'last-execution.json'));
-    if (!hexID.test(reference)) return undefined;
-    const record = await readPrivate<ExecutionRecord>(join(root, 'executions', `${reference}.json`));
+    if (!isHex(reference, 64)) return undefined;
+    const record = await readPrivate<ExecutionRecord>(executionFile(root, reference));
     const { phase, error, queue_accepted, resumed, started, finished, turn_id } = record;
     const unverified = { artifact_status: 'not_verified', reply_status: 'not_verified' } as const;
     const turn_associated = Boolean(turn_id);

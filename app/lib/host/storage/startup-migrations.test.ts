@@ -72,7 +72,7 @@ test('a link below the accounts stops the start, except in place of a folder tha
   await expect(run(root, '1.0.1')).rejects.toThrow('migration_symbolic_link');
 });
 
-test('killed at any moment, the next start finishes', { timeout: 60_000 }, async () => {
+test('killed at any moment, the next start finishes', async () => {
   const notifications = `${account}/bridge.json.notifications`;
   const original = dataFolder({ [state]: old, [notifications]: old });
   const copyOf = () => {

@@ -119,7 +119,12 @@ describe('deleting', () => {
     const { request } = store.beginArtifactDeletion(statePath, device, idOf(1));
     const { title: _, ...object } = binding(1).object;
     expect(JSON.parse(request!)).toEqual({
-      ...{ version: 1, binding_id: idOf(1), object, proof: 'proof 1', url: object.url, locally_verified: false },
+      version: 1,
+      binding_id: idOf(1),
+      object,
+      proof: 'proof 1',
+      url: object.url,
+      locally_verified: false,
     });
     store.artifactDeletionError(statePath, device, idOf(1), 'relationship_cleanup_pending');
     store.finishArtifactDeletion(statePath, device, idOf(1));

@@ -15,19 +15,7 @@ import {
   type Scope,
   type Stored,
 } from '../../data-contracts/index.js';
-import { checkpoints, storeCheckpoint } from './checkpoints-sqlite.js';
-import {
-  addReceipt,
-  attemptsOf,
-  commitRecorded,
-  historyRows,
-  saveChanges,
-  seenAt,
-  targetHeads,
-  type Attempts,
-  type HistoryRow,
-} from './event-history-sqlite.js';
-import { readEventPage } from './event-page-sqlite.js';
+import { isHex } from '../../domain/ids.js';
 import { parsed } from '../queries.js';
 import {
   advance,
@@ -41,6 +29,19 @@ import {
   transaction,
   withDomainStorage,
 } from '../storage/index.js';
+import { checkpoints, storeCheckpoint } from './checkpoints-sqlite.js';
+import {
+  addReceipt,
+  attemptsOf,
+  commitRecorded,
+  historyRows,
+  saveChanges,
+  seenAt,
+  targetHeads,
+  type Attempts,
+  type HistoryRow,
+} from './event-history-sqlite.js';
+import { readEventPage } from './event-page-sqlite.js';
 
 /** Which journal file an event came from. */
 export interface Provenance {
@@ -101,7 +102,7 @@ export const eventsRepository = {
   },
 
   resolveSignalAlias(statePath: string, device: string, id: string): string | null {
-    if (!/^[0-9a-f]{32}$/.test(id)) return null;
+    if (!isHex(id, 32)) return null;
     const found = domainDB(statePath, 'events', (db) => eventsCalled(db, device, id));
     return found.length === 1 ? found[0]! : null;
   },

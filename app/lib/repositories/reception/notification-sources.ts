@@ -5,11 +5,12 @@ import {
   type NotificationPlatform,
   type SystemNotificationRecord,
 } from '../../contracts/reception/signals.js';
+import { isHex } from '../../domain/ids.js';
 import { statement } from '../storage/index.js';
 import { insertSignal, withInbox, writeInbox } from './signal-file.js';
 
 /** How the notifications of one device are collected. Times are Unix seconds with a fraction. */
-export interface NotificationConfig {
+interface NotificationConfig {
   enabled: boolean;
   /** Settings of older versions list applications in its place. */
   allApps?: boolean;
@@ -65,12 +66,19 @@ export function captureSystemNotifications(
       ({ id, app, time }) =>
         (config.allApps || config.apps.includes(app)) &&
         /^[\w.-]{1,255}$/.test(app) &&
-        /^[0-9a-f]{64}$/.test(id) &&
+        isHex(id, 64) &&
         Number.isFinite(time) &&
         time >= config.since &&
         insertSignal(db, provider, {
-          ...{ id: id.slice(0, 32), provider, intake: 'inbox', topic: 'notification', event: 'device.notification' },
-          ...{ object_kind: 'application', title: app, received_at, occurred_at: Math.floor(time) },
+          id: id.slice(0, 32),
+          provider,
+          intake: 'inbox',
+          topic: 'notification',
+          event: 'device.notification',
+          object_kind: 'application',
+          title: app,
+          received_at,
+          occurred_at: Math.floor(time),
         }),
     );
     const last = provider === 'mac-notifications' && records.at(-1);

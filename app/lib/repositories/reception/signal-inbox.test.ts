@@ -151,7 +151,9 @@ test('each provider has a source of its own, and each workspace too', () => {
 describe('notifications of the system', () => {
   const notification = (id: number, time: number, app = 'com.example.chat') => ({
     id: hex(id) + hex(0),
-    ...{ app, time, rowid: id },
+    app,
+    time,
+    rowid: id,
   });
 
   test('are stored from the switch on, and only by a read that began after it', () => {
@@ -167,7 +169,10 @@ describe('notifications of the system', () => {
     expect(readNotificationConfig(file, provider)).toEqual(on);
     expect(captureSystemNotifications(file, provider, 1, records, now)).toBe(1);
     expect(readSignalEvent(file, hex(2))).toMatchObject({
-      ...{ title: 'com.example.chat', event: 'device.notification', received_at: 100, occurred_at: 101 },
+      title: 'com.example.chat',
+      event: 'device.notification',
+      received_at: 100,
+      occurred_at: 101,
     });
     expect(readNotificationConfig(file, provider)).toEqual({ ...on, cursor: 102, rowid: 3 });
   });

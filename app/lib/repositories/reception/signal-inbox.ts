@@ -4,10 +4,10 @@ import type { Database } from 'better-sqlite3';
 import { Failure } from '../../contracts/failure.js';
 import type { SignalRecord } from '../../contracts/reception/signals.js';
 import {
-  attachmentID,
   checkCollaborationSignals,
   checkGithubSignals,
-  signalID,
+  isAttachmentID,
+  isSignalID,
 } from '../../domain/reception/signal-rules.js';
 import { statement, transaction } from '../storage/index.js';
 import { githubConversation, insertSignal, isVisible, readInbox, withInbox, writeInbox } from './signal-file.js';
@@ -94,7 +94,7 @@ export function takeOverSignals(file: string, former: string): void {
 
 /** The visible signal with this id, or null. */
 export function readSignalEvent(file: string, id: string): SignalRecord | null {
-  if (!signalID.test(id)) return null;
+  if (!isSignalID(id)) return null;
   return readInbox(file, null, (db) => {
     const row = statement(db, `SELECT payload FROM signal WHERE id = ? AND ${isVisible}`).get(id);
     return row ? (JSON.parse(row.payload as string) as SignalRecord) : null;
@@ -103,7 +103,7 @@ export function readSignalEvent(file: string, id: string): SignalRecord | null {
 
 /** A data URL, or the empty text. */
 export function readBrowserMarkScreenshot(file: string, signal: string, attachment: string): string {
-  if (!signalID.test(signal) || !attachmentID.test(attachment)) return '';
+  if (!isSignalID(signal) || !isAttachmentID(attachment)) return '';
   return readInbox(file, '', (db) => {
     const saved = `SELECT mime, bytes FROM browser_screenshot JOIN signal ON signal.id = signal_id
       WHERE signal_id = ? AND attachment_id = ? AND ${isVisible}`;

@@ -18,7 +18,7 @@ export interface SignalQuery {
   untilMs?: number | null;
 }
 
-export interface SignalPage {
+interface SignalPage {
   rows: SignalRecord[];
   /** Of all pages. */
   total: number;

@@ -1,6 +1,7 @@
 import { readdirSync, lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemCode } from '../../contracts/failure.js';
+import { isHex } from '../../domain/ids.js';
 import { withDomainStorage, type GateOptions } from './gate.js';
 import { openForVerification } from './snapshot.js';
 
@@ -27,7 +28,7 @@ export function openAccountDomains(root: string, opened: () => void, options: Ga
 export function accountStores(root: string): string[] {
   const spaces = join(root, 'spaces');
   return entries(spaces)
-    .filter((entry) => entry.isDirectory() && /^[0-9a-f]{64}$/.test(entry.name))
+    .filter((entry) => entry.isDirectory() && isHex(entry.name, 64))
     .map(({ name }) => join(spaces, name))
     .filter((account) => lstatSync(join(account, 'data'), { throwIfNoEntry: false })?.isDirectory())
     .map((account) => join(account, 'bridge.json.state'));

@@ -53,7 +53,7 @@ async function killAtEach(moments: Moment[], check: (moment: Moment) => Promise<
   await Promise.all([worker(), worker(), worker(), worker()]);
 }
 
-test('a migration killed at any moment is finished from the same backups', { timeout: 60_000 }, async () => {
+test('a migration killed at any moment is finished from the same backups', async () => {
   const original = newStore();
   writeFirstVersion(original, names);
   const whole = copyOf(original);
@@ -92,7 +92,7 @@ function backups(statePath: string): unknown[] {
   }
 }
 
-test('a clearing killed at any moment happened wholly or not at all', { timeout: 60_000 }, async () => {
+test('a clearing killed at any moment happened wholly or not at all', async () => {
   const original = newStore();
   fillStore(original, names);
   const phases = ['planned', 'relations_cleared', 'events_cleared'];

@@ -1,8 +1,8 @@
 import { flushPromises } from '@vue/test-utils';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { mounted } from '../../../../test/support/mounted.js';
-import { scriptedAgents } from '../../../../test/support/scripted-window/agent-data.js';
-import { fail } from '../../../../test/support/scripted-window/bridge.js';
+import { mounted } from '../../../../test/support/window/mounted.js';
+import { scriptedAgents } from '../../../../test/support/window/scripted/agent-data.js';
+import { fail } from '../../../../test/support/window/scripted/main-process.js';
 import AgentConnections from './AgentConnections.vue';
 
 beforeEach(() => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }));

@@ -1,7 +1,7 @@
 import { chmodSync, writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
+import { scriptedBridge } from '../../../../../test/support/bridge/scripted-bridge.js';
 import { heldClock } from '../../../../../test/support/clock.js';
-import { scriptedBridge } from '../../../../../test/support/scripted-bridge.js';
 import type { ReceiverRecord } from '../../../contracts/bridge.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { ProfileView } from '../../../contracts/profile.js';

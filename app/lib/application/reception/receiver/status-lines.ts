@@ -1,4 +1,5 @@
 import type { ReceiverRecord } from '../../../contracts/bridge.js';
+import { isHex } from '../../../domain/ids.js';
 import {
   isAgentChannel,
   receiverDiagnosticMessage,
@@ -57,7 +58,7 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
 
   function announceApproval({ announced }: Run, { runtime = '', batch_id = '', status }: ReceiverRecord) {
     const name = askingRuntimes.get(runtime);
-    if (!name || !/^[0-9a-f]{64}$/.test(batch_id) || announced.has(batch_id)) return;
+    if (!name || !isHex(batch_id, 64) || announced.has(batch_id)) return;
     announced.add(batch_id);
     if (announced.size > mostAnnounced) announced.delete(announced.values().next().value!);
     deps.approval({ name, runtime, status });

@@ -8,7 +8,8 @@ import type {
   ReminderTarget,
 } from '../../../contracts/reception/reminders.js';
 import type { Now } from '../../../contracts/time.js';
-import { checkedSettings, emptyPolicy, idForm, isAvailable } from '../../../domain/reception/reminder-rules.js';
+import { isHex } from '../../../domain/ids.js';
+import { checkedSettings, emptyPolicy, isAvailable } from '../../../domain/reception/reminder-rules.js';
 import type { RunReminder } from '../../../host/reception/notification-process.js';
 import type { ReminderFiles } from '../../../host/reception/reminder-files.js';
 import { reminderStatus } from './reminder-status.js';
@@ -33,13 +34,16 @@ export function createReminderActions({ files, run, sending, applicationName, no
     const policy = files.readPolicy(folder) ?? emptyPolicy();
     const status = async (shown = policy) =>
       reminderStatus({
-        ...{ policy: shown, profile, notices: await files.notices(folder), senderActive: sending(folder) },
+        policy: shown,
+        profile,
+        notices: await files.notices(folder),
+        senderActive: sending(folder),
         applicationName,
       });
     const { action, id } = input;
     if (action === 'status') return status();
     const old = id === undefined ? undefined : policy.targets.find((target) => target.id === id);
-    const named = id === undefined || (idForm.test(id) && (old || action === 'delivery'));
+    const named = id === undefined || (isHex(id, 64) && (old || action === 'delivery'));
     if (!named) throw new Failure('invalid_notification_target');
 
     async function write(next: ReminderPolicy) {
@@ -109,7 +113,7 @@ export function createReminderActions({ files, run, sending, applicationName, no
   }
 
   async function resolveDelivery(folder: string, { event, id, outcome }: ReminderInput): Promise<{ ok: true }> {
-    const valid = idForm.test(String(event)) && idForm.test(String(id)) && /^(retry|ack|fail)$/.test(String(outcome));
+    const valid = isHex(event, 64) && isHex(id, 64) && /^(retry|ack|fail)$/.test(String(outcome));
     if (!valid) throw new Failure('invalid_notification_delivery');
     await run('resolve', { dir: folder, event, target: { id }, outcome });
     return { ok: true };

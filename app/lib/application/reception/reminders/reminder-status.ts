@@ -32,7 +32,9 @@ export function reminderStatus({ policy, profile, notices, senderActive, applica
   const { enabled, scope, template = 'detail', targets } = policy;
 
   return {
-    ...{ enabled, scope, template },
+    enabled,
+    scope,
+    template,
     targets: targets.map(({ address: _address, credentialRef: _credential, key, ...target }) => ({
       ...target,
       lastResult: latest(

@@ -200,7 +200,13 @@ export function createReminderTargets({ files, run, now }: Dependencies) {
       const group = bot || receiver === 'chat_id';
       const name = textField(input.name, 64, 'invalid_notification_name');
       const target: ReminderTarget = {
-        ...{ id: newID(), kind: kind!, provider, enabled: true, ...found, key, location },
+        id: newID(),
+        kind: kind!,
+        provider,
+        enabled: true,
+        ...found,
+        key,
+        location,
         locale: !group ? 'account' : chosen === 'account' ? 'en' : chosen,
         name: name || (old?.key === key ? old.name : location),
         ...(kind !== 'existing' && { credentialRef: newID() }),

@@ -18,7 +18,9 @@ const person = 'ou_mara';
 const own = { kind: 'existing', provider: 'feishu', appId: 'cli_mara_1' } as const;
 const other = { kind: 'app', provider: 'lark', appId: 'cli_other_1', secret: 'other-secret' } as const;
 const bot: Partial<ReminderInput> & { webhook: string } = {
-  ...{ kind: 'webhook', provider: 'feishu', prefix: 'Tavirn:' },
+  kind: 'webhook',
+  provider: 'feishu',
+  prefix: 'Tavirn:',
   webhook: `https://open.feishu.cn/open-apis/bot/v2/hook/${'a'.repeat(16)}`,
 };
 const settings = { enabled: true, scope: 'all' } as const;
@@ -49,7 +51,8 @@ beforeEach(() => {
     },
     current: () => ({ profile, dir: folder, guard() {}, report: (error) => void reported.push(error) }),
     applicationName: () => undefined,
-    ...{ now: clock.now, timers: clock.timers },
+    now: clock.now,
+    timers: clock.timers,
   });
   onTestFinished(() => reminders.stop());
 });

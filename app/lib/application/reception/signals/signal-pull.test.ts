@@ -10,8 +10,16 @@ import { clearSignalHistory, readSignalEvent } from '../../../repositories/recep
 import { createSignalPull } from './signal-pull.js';
 
 const everything: SignalCapabilities = {
-  ...{ push: true, github: true, githubUpdates: true, collaboration: true, workspace: true, batch: true },
-  ...{ browserMark: true, markLocalImages: true, gmail: true, share: true },
+  push: true,
+  github: true,
+  githubUpdates: true,
+  collaboration: true,
+  workspace: true,
+  batch: true,
+  browserMark: true,
+  markLocalImages: true,
+  gmail: true,
+  share: true,
 };
 const account = { deviceId: 'd'.repeat(32), paused: false };
 const picture = 'https://pictures.example/1';
@@ -90,7 +98,10 @@ test('a mark without its picture is left for later, and holds back nothing else'
   expect(events).toEqual(['网页截图等待保存到本机', 'events.changed']);
   expect(readSignalEvent(inbox, hex(2))).toBeNull();
   const received = {
-    ...{ ids: [hex(4)], browser_mark_ids: [hex(1), hex(3)], browser_mark_saved_ids: [hex(1)], websub_ids: [hex(5)] },
+    ids: [hex(4)],
+    browser_mark_ids: [hex(1), hex(3)],
+    browser_mark_saved_ids: [hex(1)],
+    websub_ids: [hex(5)],
   };
   expect(calls.at(-1)).toEqual([`${collaboration}/received`, received]);
 

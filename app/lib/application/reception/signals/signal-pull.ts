@@ -6,7 +6,7 @@ import type { Log } from '../../../contracts/log.js';
 import type { ProfileView } from '../../../contracts/profile.js';
 import type { ReceptionJob, SignalCapabilities, SignalRecord } from '../../../contracts/reception/signals.js';
 import { pluginError } from '../../../domain/openclaw/plugin-errors.js';
-import { attachmentID, signalID } from '../../../domain/reception/signal-rules.js';
+import { isAttachmentID, isSignalID } from '../../../domain/reception/signal-rules.js';
 import { listArtifactBindings } from '../../../repositories/artifacts/artifact-store.js';
 import {
   captureCollaborationSignals,
@@ -120,9 +120,9 @@ export function createSignalPull(deps: Dependencies) {
     { id, attachment_id }: SignalRecord,
     found: Map<string, string>,
   ): Promise<boolean> {
-    const valid = signalID.test(id) && attachmentID.test(attachment_id as string);
+    const valid = isSignalID(id) && isAttachmentID(attachment_id);
     if (!valid) throw new Failure('invalid_browser_mark');
-    if (readBrowserMarkScreenshot(inbox, id, attachment_id as string)) return true;
+    if (readBrowserMarkScreenshot(inbox, id, attachment_id)) return true;
     try {
       const { url } = (await send(`/api/v1/collaboration-signals/${id}/attachments/${attachment_id}`)) as Answer;
       const screenshot = typeof url === 'string' ? await deps.screenshot(url) : '';
@@ -146,7 +146,10 @@ export function createSignalPull(deps: Dependencies) {
       if (context.current().paused) throw new Failure('receiver_paused');
     };
     const pull: Pull = {
-      ...{ owner, inbox: deps.inboxFile(owner), capabilities, assertLive },
+      owner,
+      inbox: deps.inboxFile(owner),
+      capabilities,
+      assertLive,
       async send(endpoint, data) {
         const answer: unknown = await deps.authenticatedRequest(owner, endpoint, data, job.signal);
         assertLive();

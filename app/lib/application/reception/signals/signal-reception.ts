@@ -1,6 +1,11 @@
 import type { SignalSource } from '../../../contracts/bridge.js';
 import { Failure } from '../../../contracts/failure.js';
-import { signalSources, type ReceptionJob, type SignalCapabilities } from '../../../contracts/reception/signals.js';
+import {
+  isSignalSource,
+  signalSources,
+  type ReceptionJob,
+  type SignalCapabilities,
+} from '../../../contracts/reception/signals.js';
 import { createSteadyClock, systemTimers, type Now, type TimerHandle } from '../../../contracts/time.js';
 
 export interface PushCallbacks extends ReceptionJob {
@@ -71,7 +76,13 @@ export function createSignalReception(deps: Dependencies) {
   function createOwner(scope: string): Owner {
     const controller = new AbortController();
     const owner: Owner = {
-      ...{ scope, controller, pending: new Map(), retry: new Map(), version: 0, connected: false, deadline: 0 },
+      scope,
+      controller,
+      pending: new Map(),
+      retry: new Map(),
+      version: 0,
+      connected: false,
+      deadline: 0,
       job: {
         signal: controller.signal,
         assertCurrent() {
@@ -196,11 +207,7 @@ export function createSignalReception(deps: Dependencies) {
   }
 
   function hinted(owner: Owner, source: unknown) {
-    enqueue(
-      owner,
-      signalSources.filter((known) => known === source),
-      soon,
-    );
+    if (isSignalSource(source)) enqueue(owner, [source], soon);
   }
 
   /** Resolves when no socket is open any more. */
@@ -277,5 +284,3 @@ export function createSignalReception(deps: Dependencies) {
     },
   };
 }
-
-export type SignalReception = ReturnType<typeof createSignalReception>;

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import type { AccountContext } from '../../../contracts/account.js';
 import type { PublishChange } from '../../../contracts/app-change.js';
 import type { ProfileView } from '../../../contracts/profile.js';
 import type { Share, SignalRecord } from '../../../contracts/reception/signals.js';
+import { sha256 } from '../../../domain/facts.js';
 import { captureCollaborationSignals } from '../../../repositories/reception/signal-inbox.js';
 
 interface Dependencies {
@@ -41,9 +41,18 @@ export function createShareIntake({ now = Date.now, ...deps }: Dependencies) {
 
 /** The same request always has the same id. */
 function shareSignal({ requestId, url, title, text }: Share, now: number): SignalRecord {
-  const id = createHash('sha256').update(`mac-share\0${requestId}`).digest('hex').slice(0, 32);
+  const id = sha256(`mac-share\0${requestId}`).slice(0, 32);
   return {
-    ...{ id, url, title, text, share_device: 'mac', provider: 'share', intake: 'mark', topic: 'content' },
-    ...{ event: 'share.content_submitted', received_at: Math.floor(now / 1000), attachment_id: null },
+    id,
+    url,
+    title,
+    text,
+    share_device: 'mac',
+    provider: 'share',
+    intake: 'mark',
+    topic: 'content',
+    event: 'share.content_submitted',
+    received_at: Math.floor(now / 1000),
+    attachment_id: null,
   };
 }

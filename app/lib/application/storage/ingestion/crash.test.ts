@@ -76,4 +76,4 @@ test('a process that is killed at any moment of a pass loses nothing and does no
   await run(disturbed);
   expect(readdirSync(commits)).toEqual([]);
   expect(contentOf(disturbed)).toEqual(contentOf(calm));
-}, 60_000);
+});

@@ -5,7 +5,13 @@ import { sourceFailureCode } from '../../../domain/events/capture-errors.js';
 import { normalizeDomainEvent } from '../../../domain/events/event-normalization.js';
 import { str, sha256 } from '../../../domain/facts.js';
 import { readHistoryView } from '../../../host/events/history-view.js';
-import { consumeFeed, feedFolder, historyFolder, readJournalFile } from '../../../host/events/journal-files.js';
+import {
+  consumeFeed,
+  feedFolder,
+  historyFolder,
+  historyName,
+  readJournalFile,
+} from '../../../host/events/journal-files.js';
 import { createFolderWatch, type FolderWatch } from '../../../host/events/journal-folders.js';
 import type { Pace } from '../../../host/pace.js';
 import type { Checkpoint, CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
@@ -192,7 +198,7 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
       if (Number.isSafeInteger(received) && (received as number) > 0) {
         legacy = (received as number) < Math.floor(enabledAt / 1000);
       }
-      if (hidden.has(`${partition}/${sha256(str(task?.id))}.json`)) return setCheckpoint('hidden');
+      if (hidden.has(`${partition}/${historyName(str(task?.id))}`)) return setCheckpoint('hidden');
 
       const event = normalizeDomainEvent(task, commit ? (commit.observed_at ?? deps.now()) : stats.mtimeMs);
       event.capture_origin = commit ? 'source_commit' : legacy ? 'legacy_snapshot' : 'recovery_snapshot';

@@ -6,8 +6,9 @@ import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
 import { parseJSON } from '../../../domain/json.js';
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
-import { forgetRun, lookAtRun, neverRan, startRun } from './background-run.js';
+import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
 import type { Delivery, Road } from './driver.js';
+import { runFolder } from './executions.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;
@@ -40,14 +41,14 @@ export function createClaudeCommandLine({ environment, wait }: Dependencies): Ro
     const command = [executableOf(manifest, context.host), ...goOn(context.conversationRef)];
     const inherited = Object.entries(environment()).filter(([name]) => !foreign.includes(name));
     const env = Object.fromEntries(inherited);
-    await startRun(manifest, reference, { command, message, cwd, env }, wait);
+    await startRun(runFolder(manifest, reference), { command, message, cwd, env }, wait);
   }
 
   async function follow(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord> {
-    const change = progress(lookAtRun(manifest, record.reference));
+    const change = progress(lookAtRun(runFolder(manifest, record.reference)));
     if (!change || change.phase === record.phase) return record;
     const changed = await changeExecution(manifest.root!, record.reference, change);
-    if (change.finished) await forgetRun(manifest, record.reference);
+    if (change.finished) await forgetRun(runFolder(manifest, record.reference));
     return changed ?? record;
   }
 

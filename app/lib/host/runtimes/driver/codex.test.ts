@@ -33,7 +33,7 @@ test('tells when Codex waits for its user, and when it lost a message with its a
   fallSilent();
   expect(await driver.send(manifest, delivery)).toMatchObject({ status: 'pending' });
   const news = { status: 'pending', error: 'runtime_waiting_user' };
-  await expect.poll(() => driver.observe(manifest, delivery), { timeout: 15_000 }).toEqual(news);
+  await expect.poll(() => driver.observe(manifest, delivery)).toEqual(news);
   expect(await state()).toBe('runtime_busy');
 
   await codex.stopAppServer({ abruptly: true });

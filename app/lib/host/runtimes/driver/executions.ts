@@ -2,12 +2,16 @@ import { join } from 'node:path';
 import { readPrivate, writePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
 import { systemCode } from '../../../contracts/failure.js';
+import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, NativeContext } from '../../../contracts/runtimes/installation.js';
 import type { DriverAnswer } from '../../../contracts/runtimes/runtime-driver.js';
 import { unlessMissing } from '../../files.js';
 
 export const readExecution = (root: string, reference: string): Promise<ExecutionRecord | null> =>
   unlessMissing(readPrivate<ExecutionRecord>(executionFile(root, reference)));
+
+/** Where the process of a delivery keeps its outcome. */
+export const runFolder = ({ root = '' }: Manifest, reference: string): string => join(root, 'executions', reference);
 
 /** False when the delivery was begun before: then nobody may begin it again. */
 export async function beginExecution(

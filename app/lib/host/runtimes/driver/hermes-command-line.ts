@@ -4,10 +4,11 @@ import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
+import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
 import { createHermesRuntime, goOn, type HermesConversation } from '../hermes-runtime.js';
 import { createAgentCommands } from '../runtime-host.js';
-import { forgetRun, lookAtRun, neverRan, startRun } from './background-run.js';
 import type { Delivery, Road } from './driver.js';
+import { runFolder } from './executions.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;
@@ -43,11 +44,11 @@ export function createHermesCommandLine({ environment, wait }: Dependencies): Ro
       cwd,
       env: { ...environment(), HERMES_HOME: manifest.home },
     };
-    await startRun(manifest, reference, run, wait);
+    await startRun(runFolder(manifest, reference), run, wait);
   }
 
   async function follow(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord> {
-    const run = lookAtRun(manifest, record.reference);
+    const run = lookAtRun(runFolder(manifest, record.reference));
     if (!run || (run.alive && record.phase !== 'queued')) return record;
     const changed = await changePrivate<ExecutionRecord>(executionFile(manifest.root!, record.reference), (current) => {
       if (!current || current.finished) return undefined;
@@ -55,7 +56,7 @@ export function createHermesCommandLine({ environment, wait }: Dependencies): Ro
       // The plugin may have said more meanwhile.
       return current.phase === 'queued' ? { ...current, phase: 'running', queue_accepted: true } : undefined;
     });
-    if (!run.alive) await forgetRun(manifest, record.reference);
+    if (!run.alive) await forgetRun(runFolder(manifest, record.reference));
     return changed ?? record;
   }
 

@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { chmod, copyFile, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { hexID, readConfig, readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
+import { readConfig, readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
 import { sha256 } from '../../../domain/facts.js';
+import { isHex } from '../../../domain/ids.js';
 
 /** What every installer gets. */
 export interface InstallerOptions {
@@ -49,7 +50,7 @@ export async function earlierInstallation(
 }
 
 export const installationIdOf = (previous: Pick<Manifest, 'installationId'> | undefined): string =>
-  hexID.test(previous?.installationId ?? '') ? previous!.installationId! : randomBytes(32).toString('hex');
+  isHex(previous?.installationId, 64) ? previous.installationId : randomBytes(32).toString('hex');
 
 /** Each file in one step: an agent that starts just now may be reading it. */
 export async function copyPrivately(from: string, to: string, names: readonly string[]): Promise<void> {
@@ -71,7 +72,7 @@ export async function copyPrivately(from: string, to: string, names: readonly st
 export function isManagedRoot(managedSpaces: string | undefined, found: string, instanceId: string): boolean {
   if (!managedSpaces || !isAbsolute(found)) return false;
   const [partition = '', folder, instance, ...deeper] = relative(managedSpaces, found).split(sep);
-  return hexID.test(partition) && folder === 'runtimes' && instance === instanceId && !deeper.length;
+  return isHex(partition, 64) && folder === 'runtimes' && instance === instanceId && !deeper.length;
 }
 
 /** The installation of another account of this desktop, if that is what a runtime's own settings lead to. */

@@ -1,5 +1,5 @@
-import type { Preferences } from '../../../app/lib/contracts/preferences.js';
-import { scriptedBridge } from './bridge.js';
+import type { Preferences } from '../../../../app/lib/contracts/preferences.js';
+import { scriptedMain } from './main-process.js';
 import { windowStates, type WindowStateName } from './states.js';
 
 /**
@@ -16,7 +16,7 @@ const preferences: Partial<Preferences> = { sidebarCollapsed: wanted.get('sideba
 if (wanted.has('theme')) preferences.theme = wanted.get('theme') as Preferences['theme'];
 if (wanted.has('locale')) preferences.locale = wanted.get('locale') as Preferences['locale'];
 
-const scripted = scriptedBridge(state as WindowStateName, preferences);
+const scripted = scriptedMain(state as WindowStateName, preferences);
 window.tavirn = scripted.tavirn;
 window.tavirnWindow = {
   nativeControlsOverlay: wanted.get('platform') === 'mac',

@@ -1,10 +1,10 @@
 import { flushPromises, mount } from '@vue/test-utils';
 import { onTestFinished, vi } from 'vitest';
 import type { Component } from 'vue';
-import { createStore, provideStore, type Store } from '../../window/foundation/store.js';
-import { displayLanguage, fillTranslated, loadScreenTexts, localize } from '../../window/foundation/translation.js';
-import { scriptedBridge, type ScriptedBridge } from './scripted-window/bridge.js';
-import type { WindowStateName } from './scripted-window/states.js';
+import { createStore, provideStore, type Store } from '../../../window/foundation/store.js';
+import { displayLanguage, fillTranslated, loadScreenTexts, localize } from '../../../window/foundation/translation.js';
+import { scriptedMain, type ScriptedMain } from './scripted/main-process.js';
+import type { WindowStateName } from './scripted/states.js';
 
 // Without a listener Vue would wait some seconds for its developer tools.
 Object.assign(globalThis, { __VUE_DEVTOOLS_GLOBAL_HOOK__: { emit() {} } });
@@ -14,12 +14,12 @@ interface Options {
   props?: Record<string, unknown>;
   slots?: Record<string, any>;
   /** What is different before the component reads anything. */
-  prepare?(window: { store: Store; scripted: ScriptedBridge }): void;
+  prepare?(window: { store: Store; scripted: ScriptedMain }): void;
 }
 
 /** A component in the page, with a store that a scripted main process fills. Texts are English. */
 export async function mounted(component: unknown, { state = 'home', prepare, ...options }: Options = {}) {
-  const scripted = scriptedBridge(state);
+  const scripted = scriptedMain(state);
   const toasts = { success: vi.fn(), error: vi.fn(), dismiss: vi.fn() };
   const store = createStore({ bridge: scripted.tavirn, toasts, storage: { getItem: () => null, setItem() {} } });
   await Promise.all([store.loadInitialState(), loadScreenTexts()]);

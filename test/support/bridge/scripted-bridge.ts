@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { executable } from './executables.js';
-import { temporaryFolder } from './temporary.js';
+import { executable } from '../executables.js';
+import { temporaryFolder } from '../temporary.js';
 
 const beginning = `
   const channel = new (require('node:net').Socket)({ fd: 3 }).on('error', () => process.exit());

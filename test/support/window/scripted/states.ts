@@ -1,6 +1,6 @@
-import type { DesktopStatus, FullStatus, ServiceStatus } from '../../../app/lib/contracts/desktop-status.js';
-import type { Preferences } from '../../../app/lib/contracts/preferences.js';
-import type { ReceiverHealth, ServiceHealth } from '../../../app/lib/contracts/reception/receiving.js';
+import type { DesktopStatus, FullStatus, ServiceStatus } from '../../../../app/lib/contracts/desktop-status.js';
+import type { Preferences } from '../../../../app/lib/contracts/preferences.js';
+import type { ReceiverHealth, ServiceHealth } from '../../../../app/lib/contracts/reception/receiving.js';
 import { integration } from './agent-data.js';
 
 const preferences: Preferences = { theme: 'system', locale: 'en', sidebarCollapsed: false, launchAtLogin: false };
@@ -10,7 +10,7 @@ const health = (state: ServiceHealth['state']): ReceiverHealth => ({
   channels: {},
 });
 
-export const signedOut: FullStatus = {
+const signedOut: FullStatus = {
   preferences,
   preferencesError: '',
   startupError: '',

@@ -15,7 +15,7 @@ export async function openBuiltWindow() {
   await build(config);
   const server = await preview({ ...config, preview: { host: '127.0.0.1', port: 0 } });
   const script = await bundle({
-    entryPoints: ['test/support/scripted-window/page.ts'],
+    entryPoints: ['test/support/window/scripted/page.ts'],
     bundle: true,
     format: 'iife',
     write: false,

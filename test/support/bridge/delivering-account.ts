@@ -1,24 +1,24 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import type { ArtifactBinding } from '../../app/lib/contracts/artifacts/artifact-bindings.js';
-import type { BridgeConfiguration, ReceiverRecord } from '../../app/lib/contracts/bridge.js';
-import { historyPartition } from '../../app/lib/domain/account/account-scope.js';
-import { createDeviceIdentity, signDevice } from '../../app/lib/domain/account/device-proof.js';
-import { bindingRequest } from '../../app/lib/domain/artifacts/binding-request.js';
-import { artifactIdentity } from '../../app/lib/domain/artifacts/artifact-identity.js';
-import type { ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
-import { createReceiverProcessHost } from '../../app/lib/host/reception/receiver-process.js';
-import { saveArtifactBinding } from '../../app/lib/repositories/artifacts/artifact-store.js';
-import { captureGithubSignals, signalDatabaseFile } from '../../app/lib/repositories/reception/signal-inbox.js';
-import { openDomainFile } from '../../app/lib/repositories/storage/sqlite.js';
-import type { LocalService } from '../../service/server.js';
-import { knownDevice } from './device.js';
-import { executable } from './executables.js';
-import { githubComment, hex } from './signals.js';
-import { temporaryFolder } from './temporary.js';
+import type { ArtifactBinding } from '../../../app/lib/contracts/artifacts/artifact-bindings.js';
+import type { BridgeConfiguration, ReceiverRecord } from '../../../app/lib/contracts/bridge.js';
+import { historyPartition } from '../../../app/lib/domain/account/account-scope.js';
+import { createDeviceIdentity, signDevice } from '../../../app/lib/domain/account/device-proof.js';
+import { bindingRequest } from '../../../app/lib/domain/artifacts/binding-request.js';
+import { artifactIdentity } from '../../../app/lib/domain/artifacts/artifact-identity.js';
+import type { ReceivedTask } from '../../../app/lib/domain/events/event-normalization.js';
+import { createReceiverProcessHost } from '../../../app/lib/host/reception/receiver-process.js';
+import { saveArtifactBinding } from '../../../app/lib/repositories/artifacts/artifact-store.js';
+import { captureGithubSignals, signalDatabaseFile } from '../../../app/lib/repositories/reception/signal-inbox.js';
+import { openDomainFile } from '../../../app/lib/repositories/storage/sqlite.js';
+import type { LocalService } from '../../../service/server.js';
+import { knownDevice } from '../device.js';
+import { executable } from '../executables.js';
+import { githubComment, hex } from '../signals.js';
+import { temporaryFolder } from '../temporary.js';
 
-const bridge = join(import.meta.dirname, '../../bin/bridge');
+const bridge = join(import.meta.dirname, '../../../bin/bridge');
 
 /** Answers as a gateway does; each run leaves its message, and closes its receipt as the desktop would. */
 const agentProgram = `

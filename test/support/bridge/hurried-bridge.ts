@@ -1,11 +1,11 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { executable } from './executables.js';
-import { hurriedClock } from './hurried-clock.js';
-import { builtProgram } from './programs.js';
-import { temporaryFolder } from './temporary.js';
+import { executable } from '../executables.js';
+import { hurriedClock } from '../hurried-clock.js';
+import { builtProgram } from '../programs.js';
+import { temporaryFolder } from '../temporary.js';
 
-const root = join(import.meta.dirname, '../..');
+const root = join(import.meta.dirname, '../../..');
 
 /** The Bridge with a clock that runs ten times as fast. DIE_AT_WRITE ends it just before that one of its writes. */
 export async function hurriedBridge(): Promise<string> {
@@ -13,7 +13,7 @@ export async function hurriedBridge(): Promise<string> {
   for (const name of ['node_modules', 'package.json']) symlinkSync(join(root, name), join(folder, name));
   const file = join(folder, 'dist/receiver.js');
   mkdirSync(join(folder, 'dist'));
-  writeFileSync(file, await builtProgram('test/support/hurried-bridge-entry.ts'));
+  writeFileSync(file, await builtProgram('test/support/bridge/hurried-bridge-entry.ts'));
   const clock = hurriedClock();
   clock.run(10);
   const { HURRIED_CLOCK, NODE_OPTIONS } = clock.environment;

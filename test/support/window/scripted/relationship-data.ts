@@ -1,6 +1,6 @@
-import type { TimelineEntry, TimelineView } from '../../../app/lib/contracts/artifacts/relationship-views.js';
-import { relationshipTimeline, timelineOrder } from '../../../app/lib/domain/artifacts/relationship-timeline.js';
-import { activityNodes, cutPage, timelinePage } from '../../../app/lib/domain/artifacts/timeline-pages.js';
+import type { TimelineEntry, TimelineView } from '../../../../app/lib/contracts/artifacts/relationship-views.js';
+import { relationshipTimeline, timelineOrder } from '../../../../app/lib/domain/artifacts/relationship-timeline.js';
+import { activityNodes, cutPage, timelinePage } from '../../../../app/lib/domain/artifacts/timeline-pages.js';
 
 type Entry = TimelineEntry & { artifact_id: string; generated_title?: boolean };
 

@@ -1,14 +1,14 @@
-import { requestNames, type TavirnBridge } from '../../../app/bridge/requests.js';
-import type { AppChange, ChangeType } from '../../../app/lib/contracts/app-change.js';
-import type { DesktopStatus } from '../../../app/lib/contracts/desktop-status.js';
-import type { Preferences } from '../../../app/lib/contracts/preferences.js';
+import { requestNames, type TavirnBridge } from '../../../../app/bridge/requests.js';
+import type { AppChange, ChangeType } from '../../../../app/lib/contracts/app-change.js';
+import type { DesktopStatus } from '../../../../app/lib/contracts/desktop-status.js';
+import type { Preferences } from '../../../../app/lib/contracts/preferences.js';
 import * as data from './account-data.js';
 import { integration, pluginDiagnostics, scriptedAgents } from './agent-data.js';
 import { eventDetail, eventPage } from './event-data.js';
 import { scriptedRelationships } from './relationship-data.js';
 import { newAccount, windowStates, type WindowStateName } from './states.js';
 
-export interface ScriptedBridge {
+export interface ScriptedMain {
   tavirn: TavirnBridge;
   /** Every request so far, with its arguments. */
   calls: [name: string, ...args: unknown[]][];
@@ -22,13 +22,10 @@ export interface ScriptedBridge {
 }
 
 /** Stands in for the main process, so that the page runs in a plain browser. */
-export function scriptedBridge(
-  state: WindowStateName = 'home',
-  preferences: Partial<Preferences> = {},
-): ScriptedBridge {
+export function scriptedMain(state: WindowStateName = 'home', preferences: Partial<Preferences> = {}): ScriptedMain {
   const answers = new Map<string, (...args: any[]) => unknown>();
   const listeners = new Set<(change: AppChange) => void>();
-  const calls: ScriptedBridge['calls'] = [];
+  const calls: ScriptedMain['calls'] = [];
   const isNew = state === 'quickstart';
   const relationships = scriptedRelationships(isNew ? 0 : undefined);
   const agents = scriptedAgents();

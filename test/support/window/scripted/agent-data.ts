@@ -1,4 +1,4 @@
-import type { ConnectionRow } from '../../../app/lib/contracts/runtimes/connections.js';
+import type { ConnectionRow } from '../../../../app/lib/contracts/runtimes/connections.js';
 
 export const integration = { installed: true, enabled: true, version: 2, verified: true };
 

@@ -2,7 +2,7 @@ import childProcess from 'node:child_process';
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import SQLite from 'better-sqlite3';
-import { endBeforeCall } from './sudden-end.js';
+import { endBeforeCall } from '../sudden-end.js';
 
 /* The Bridge, which ends itself without warning just before one of its writes. */
 
@@ -16,4 +16,4 @@ writes.count(childProcess, 'spawn');
 syncBuiltinESMExports();
 
 if (COUNT_IN) process.once('exit', () => fs.appendFileSync(COUNT_IN, String(writes.made)));
-await import('../../bridge/main.js');
+await import('../../../bridge/main.js');
