@@ -153,6 +153,7 @@ export function composeCoordination(needs: Dependencies) {
     requests: {
       status: currentStatus,
       async refreshStatus() {
+        openclaw.integration.doubt();
         await probes.refresh();
         return currentStatus();
       },

@@ -9,22 +9,40 @@ export function useDocumentVisible(): Readonly<Ref<boolean>> {
   return visible;
 }
 
-/** Whether somebody may be looking: in sight, and not left for another window. What only decorates rests otherwise. */
+/** Nobody watches a page for longer without touching anything. */
+const attention = 60_000;
+
+/**
+ * Whether somebody may be looking: in sight, not left for another window, and used a moment ago. What only decorates
+ * rests otherwise: drawing it takes more of a processor than all else that an idle application does.
+ */
 export function useDocumentWatched(): Readonly<Ref<boolean>> {
   const visible = useDocumentVisible();
-  const left = ref(false);
-  const leave = () => (left.value = true);
-  const comeBack = () => (left.value = false);
+  const attended = ref(true);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  function leave() {
+    clearTimeout(timer);
+    attended.value = false;
+  }
+  function attend() {
+    clearTimeout(timer);
+    timer = setTimeout(leave, attention);
+    attended.value = true;
+  }
   onMounted(() => {
+    attend();
     window.addEventListener('blur', leave);
-    window.addEventListener('focus', comeBack);
+    for (const name of signsOfUse) window.addEventListener(name, attend, { capture: true, passive: true });
   });
   onUnmounted(() => {
+    clearTimeout(timer);
     window.removeEventListener('blur', leave);
-    window.removeEventListener('focus', comeBack);
+    for (const name of signsOfUse) window.removeEventListener(name, attend, { capture: true });
   });
-  return computed(() => visible.value && !left.value);
+  return computed(() => visible.value && attended.value);
 }
+
+const signsOfUse = ['focus', 'pointermove', 'pointerdown', 'wheel', 'keydown'];
 
 export function useMediaQuery(text: string): Readonly<Ref<boolean>> {
   const query = matchMedia(text);

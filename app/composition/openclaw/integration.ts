@@ -81,11 +81,11 @@ export function composeIntegration({ ground, accounts, plugins, runtimes, router
     now: Date.now,
   });
 
-  /** Starts a command of OpenClaw, for which neither the start-up nor a status waits. */
+  /** May start a command of OpenClaw, for which neither the start-up nor a status waits. */
   async function inspect() {
     const found = () => JSON.stringify({ ...integration.health()?.result, configurationCheckedAt: undefined });
     const before = found();
-    await integration.execute({ action: 'status' });
+    await integration.keepInspected();
     if (found() !== before) publish('agents.changed');
   }
 

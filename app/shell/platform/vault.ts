@@ -88,7 +88,7 @@ export function createVault({ dataFolder, keyring = createKeyring(), report }: D
 /** Null also for a file that can't be parsed: it names no key any more. */
 async function keyName(file: string): Promise<string | null> {
   const value: { version?: unknown; key?: unknown } | null | undefined = parseJSON((await readIfPresent(file)) ?? '');
-  if (value === null) return null;
+  if (!value) return null;
   if (value.version !== 1 || typeof value.key !== 'string') throw new Failure('vault_file_invalid');
   return value.key;
 }

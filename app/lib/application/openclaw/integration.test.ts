@@ -13,11 +13,12 @@ const enabled = { entries: { 'tavirn-origin': { enabled: true } } };
 
 /** A desktop beside an OpenClaw that says what it is told to. */
 function desktop(record: IntegrationRecord = loaded, change: Partial<OpenClawHost> = {}) {
-  const state = { integration: record, epoch: 1, now: 100_000 };
+  const state = { integration: record, epoch: 1, now: 100_000, trace: 'before' };
   const steps: string[] = [];
   const plugins = vi.fn(async (): Promise<PluginsSection> => enabled);
   const install = vi.fn(async (): Promise<IntegrationRecord> => ({ ...loaded, installationId: 'new' }));
   const host = {
+    trace: async () => state.trace,
     available: () => true,
     socket: () => connection.socket,
     plugins,
@@ -83,6 +84,29 @@ test('what an inspection found holds until the record changes', async () => {
 
   const slow = desktop(loaded, { linked: async () => ((slow.state.integration = { ...loaded }), true) });
   await expect(slow.execute({ action: 'status' })).rejects.toThrow('connection_operation_in_progress');
+});
+
+test('an OpenClaw in order is asked again only for a reason, one in trouble at every look', async () => {
+  const { keepInspected, doubt, plugins, state } = desktop();
+  const asks = async () => {
+    plugins.mockClear();
+    await keepInspected();
+    return plugins.mock.calls.length > 0;
+  };
+  expect(await asks()).toBe(true);
+  for (const reason of [
+    () => (state.integration = { ...loaded }),
+    () => (state.trace = 'after'),
+    () => (state.now += 300_000),
+    doubt,
+  ]) {
+    expect(await asks()).toBe(false);
+    reason();
+    expect(await asks()).toBe(true);
+  }
+  plugins.mockResolvedValueOnce({ ...enabled, deny: ['tavirn-origin'] });
+  doubt();
+  expect([await asks(), await asks(), await asks()]).toEqual([true, true, false]);
 });
 
 test('an installation pauses everything else, and shows the saved record meanwhile', async () => {

@@ -42,12 +42,17 @@ type Stage = (stage: string) => void;
 /** A pending activation is looked at no more often: each look starts a command of OpenClaw. */
 const observeEvery = 30_000;
 
+/** Without any sign of a change, an OpenClaw that is in order is asked again after this time. */
+const trustedFor = 5 * 60_000;
+
 /** The plugin inside OpenClaw: its installation, its updates, and whether it is in order. */
 export function createOpenClawIntegration(deps: Dependencies) {
   const { captureContext, host, updates, now } = deps;
   const progress = createOperationProgress(deps);
   const inspectInstallation = createIntegrationInspection(deps);
   let health: { binding: string; result: IntegrationRecord; assertCurrent(): void } | null = null;
+  /** When OpenClaw was last found in order, and how its files stood. */
+  let sound = { at: -Infinity, trace: '' };
   let observedAt = -Infinity;
 
   /** Fails once an operation or another writer has overtaken what is being looked at. */
@@ -64,10 +69,23 @@ export function createOpenClawIntegration(deps: Dependencies) {
     if (progress.operation?.running) return { installed: false, ...context.owner.integration };
     const assertCurrent = installationGuard(context);
     const result = await inspectInstallation(context, assertCurrent);
+    // Only now: the question itself may leave something behind.
+    const trace = await host.trace();
     assertCurrent();
     if (result.installed && result.enabled && !result.error) progress.clearError();
     health = { binding: context.scope, result, assertCurrent: installationGuard(context) };
+    const inOrder = result.installed && !result.error && !result.activationPending;
+    sound = { at: inOrder ? now() : -Infinity, trace };
     return result;
+  }
+
+  function currentHealth() {
+    try {
+      health?.assertCurrent();
+      return health && { binding: health.binding, result: health.result };
+    } catch {
+      return null;
+    }
   }
 
   function assertOperable(kind: IntegrationOperation['kind'], record: Recorded | undefined) {
@@ -201,14 +219,14 @@ export function createOpenClawIntegration(deps: Dependencies) {
     /** The running operation, or the last one. */
     operation: () => progress.operation,
     /** What the last inspection found, as long as it holds. */
-    health() {
-      try {
-        health?.assertCurrent();
-        return health && { binding: health.binding, result: health.result };
-      } catch {
-        return null;
-      }
+    health: currentHealth,
+    /** For whoever asks regularly: each inspection starts a whole program, so it waits for a reason. */
+    async keepInspected(): Promise<void> {
+      const trusted = currentHealth() && now() - sound.at < trustedFor && (await host.trace()) === sound.trace;
+      if (!trusted) await inspect();
     },
+    /** The next regular look asks in any case. */
+    doubt: () => void (sound.at = -Infinity),
     invalidateHealth: () => void (health = null),
     /** Finds out how an activation ended whose command took too long. */
     async observe(): Promise<void> {

@@ -18,7 +18,12 @@ export interface RegistryCandidatesDependencies {
 const freshFor = 6 * 60 * 60 * 1000;
 
 /** The newest release of the plugin in the registry, looked up a few times a day. */
-export function createRegistryCandidates({ account, metadata, npmPluginCandidate, now }: RegistryCandidatesDependencies) {
+export function createRegistryCandidates({
+  account,
+  metadata,
+  npmPluginCandidate,
+  now,
+}: RegistryCandidatesDependencies) {
   /** The versions for which the candidate was judged. */
   let key = '';
   let candidate: RegistryCandidate | undefined;

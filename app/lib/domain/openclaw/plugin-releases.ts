@@ -30,7 +30,9 @@ export function preferNpmPlugin(
 ): candidate is RegistryCandidate {
   if (!candidate || bundled.needsRepair) return false;
   const { installedVersion, version } = bundled;
-  return isNewer(candidate.version, installedVersion) && (!bundled.available || supportsVersion(candidate.version, version));
+  return (
+    isNewer(candidate.version, installedVersion) && (!bundled.available || supportsVersion(candidate.version, version))
+  );
 }
 
 /** What an update brings, as far as it is written in English. */

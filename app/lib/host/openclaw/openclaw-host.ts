@@ -1,4 +1,4 @@
-import { lstat, stat } from 'node:fs/promises';
+import { lstat, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import type { PluginPlan, RegistryCandidate } from '../../contracts/openclaw/plugin-update.js';
@@ -81,6 +81,17 @@ export function createOpenClawHost(deps: Dependencies) {
   }
 
   return {
+    /**
+     * Moves when OpenClaw's configuration may have changed, or the plugin's connection: with each file that lies openly
+     * in OpenClaw's own folder, since it may keep its configuration under any name.
+     */
+    async trace(): Promise<string> {
+      const folder = join(deps.env().HOME ?? '', '.openclaw');
+      const names = await readdir(folder).catch(() => []);
+      const files = [...names.map((name) => join(folder, name)), join(destination(), 'connection.json')];
+      const infos = await Promise.all(files.map((file) => stat(file).catch(() => null)));
+      return infos.map((info, index) => (info?.isFile() ? [files[index], info.size, info.mtimeMs] : '')).join();
+    },
     available: () => deps.agent() !== '',
     socket,
     detect: deps.detect,

@@ -193,8 +193,8 @@ function sameBinding(saved: ArtifactBinding, record: ArtifactBinding): boolean {
 }
 
 function insert(db: Database, key: string, record: ArtifactBinding): void {
-  record.origin.created_at ??= Date.now();
   setTimes(record);
+  record.origin.created_at ??= record.origin.updated_at;
   const { id, status } = record.origin;
   const values = [key, id, record.device_id, status, 1, JSON.stringify(record)];
   statement(db, 'INSERT INTO artifact_bindings VALUES (?, ?, ?, ?, ?, ?)').run(values);
