@@ -13,7 +13,7 @@ vi.mock(import('../../app/composition/openclaw.js'), async (original) => {
   return {
     composeOpenClaw(needs) {
       const openclaw = composeOpenClaw(needs);
-      Object.assign(openclaw.integration, { execute: async () => integration });
+      Object.assign(openclaw.integration, { execute: async () => integration, keepInspected: async () => {} });
       return openclaw;
     },
   };
