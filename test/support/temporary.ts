@@ -6,6 +6,7 @@ import { onTestFinished } from 'vitest';
 /** A folder that goes with the test. */
 export function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'tavirn-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  // A program that is just ending may still write there.
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
   return folder;
 }
