@@ -7,6 +7,7 @@ import { partition, sha256, writeCommit } from '../test/support/store/journal.js
 import { device, eventRecord } from '../test/support/store/records.js';
 import { gateEntry, lookAtJournals, rawWrites, readEverything, withStore } from './store/floors.js';
 import { buildHistory, comment } from './store/history.js';
+import { measureInbox } from './store/inbox.js';
 import { settled } from './store/settle.js';
 import { measureExport, measureList, measureProjection, measureTimeline } from './store/timelines.js';
 import { measureBatches, measureClearing, measureLongComment, measureOpening } from './store/upkeep.js';
@@ -25,6 +26,7 @@ export async function run(args: string[]): Promise<boolean> {
     ...(await measurePages(statePath, events, rounds, blocks)),
     ...(await measureComments(statePath, events, blocks)),
     await measureTick(statePath, rounds, blocks),
+    await measureInbox(statePath, rounds),
     await measureOpening(statePath),
     await measureBatches(),
     await measureList(statePath, rounds),
