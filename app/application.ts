@@ -139,6 +139,7 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     /** For a window that nobody can see: the terminal gets the address that its button would open. */
     async signIn() {
       await desktop.started();
+      await accounts.loginChecked();
       if (!accounts.session.state.connected) await accounts.officialLogin.execute();
     },
   };

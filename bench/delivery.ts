@@ -15,7 +15,7 @@ import { judge, judgeFigure, median, timed, type Figure } from './measure.js';
 const gathering = 3000;
 /** A thousand comments on twenty pull requests, which four conversations made. */
 const backlog = { conversations: 4, artifacts: 5, comments: 50 };
-const idleSeconds = 30;
+const idleSeconds = 120;
 
 const execute = promisify(execFile);
 const numbers = (count: number) => Array.from({ length: count }, (_, index) => index);
@@ -39,6 +39,8 @@ export async function run([rounds = '7']: string[]): Promise<boolean> {
     const ask = (request: string, ...values: unknown[]) =>
       application.run('return tavirn[arguments[0]](...arguments[1])', request, values);
     while ((await ask('startupStatus')) !== 'ready') await pause(50);
+    // With a platform on it the home page shows its moving thread.
+    service.control.connect({ platform: 'github' });
     await ask('connect', service.address, service.control.newKey());
     await ask('agentIntegration', { action: 'install' });
     const chats = await makePullRequests(openclaw);
@@ -133,6 +135,11 @@ async function measureBacklog(
 
 /** The application in its open window beside a bare one, for the same time. */
 async function measureIdle(...windows: [DrivenWindow, DrivenWindow]): Promise<Figure[]> {
+  // What only decorates rests when nobody has touched the window for a while.
+  const moves = `return document.getAnimations().some(({ playState }) => playState === 'running')`;
+  while (await windows[0].run(moves)) await pause(1000);
+  // The last comment's records and the garbage of its delivery are still being put away.
+  await pause(20_000);
   const ids = windows.map((window) => window.processes()[0]!.id);
   const before = ids.map(workOf);
   await pause(idleSeconds * 1000);

@@ -10,7 +10,7 @@ import { buildHistory, comment } from './store/history.js';
 import { measureInbox } from './store/inbox.js';
 import { settled } from './store/settle.js';
 import { measureExport, measureList, measureProjection, measureTimeline } from './store/timelines.js';
-import { measureBatches, measureClearing, measureLongComment, measureOpening } from './store/upkeep.js';
+import { measureBatches, measureClearing, measureLongComment, measureOpening, withFolder } from './store/upkeep.js';
 import { judge, longestBlock, measure, timed, type Goal } from './measure.js';
 
 const allowedBlock = 50;
@@ -24,7 +24,7 @@ export async function run(args: string[]): Promise<boolean> {
   const blocks: number[] = [];
   const goals = [
     ...(await measurePages(statePath, events, rounds, blocks)),
-    ...(await measureComments(statePath, events, blocks)),
+    ...(await withFolder(statePath, (copy) => measureComments(copy, events, blocks))),
     await measureTick(statePath, rounds, blocks),
     await measureInbox(statePath, rounds),
     await measureOpening(statePath),

@@ -13,7 +13,7 @@ export async function run(): Promise<boolean> {
   try {
     const figures: Figure[] = [
       { name: 'painted page to usable sign-in', value: await usually(() => signIn(built)), goal: 100, unit: 'ms' },
-      { name: 'a click answered', value: await usually(() => click(built)), goal: frame, unit: 'ms' },
+      { name: 'a page of the navigation', value: await usually(() => openPage(built)), goal: frame, unit: 'ms' },
       { name: 'an event in its drawer', value: await usually(() => openEvent(built)), goal: 2 * frame, unit: 'ms' },
       { name: 'the next page of events', value: await usually(() => turnPage(built)), goal: 2 * frame, unit: 'ms' },
       { name: 'a hidden page', value: await hiddenRequests(built), goal: 0, unit: 'requests' },
@@ -69,40 +69,36 @@ const signIn = (built: BuiltWindow) =>
     },
   );
 
-/** The work between a click on the navigation and the next page, laid out. */
-const click = (built: BuiltWindow) =>
-  withPage(built, 'state=home', async (page) => {
-    await page.locator('.nav-row').nth(1).waitFor();
-    await page.waitForTimeout(300);
-    return page.evaluate(async () => {
-      const button = document.querySelectorAll<HTMLElement>('.nav-row')[1]!;
+/** The work between a click and what it was for, laid out. */
+const work = (page: Page, button: string, shown: string) =>
+  page.evaluate(
+    async ([pressed, wanted]) => {
       const begun = performance.now();
-      button.click();
-      await Promise.resolve();
+      document.querySelector<HTMLElement>(pressed)!.click();
+      while (!document.querySelector(wanted)) {
+        if (performance.now() - begun > 1000) throw new Error(`Nothing came: ${wanted}`);
+        await Promise.resolve();
+      }
       document.body.getBoundingClientRect();
       return performance.now() - begun;
-    });
+    },
+    [button, shown] as const,
+  );
+
+const openPage = (built: BuiltWindow) =>
+  withPage(built, 'state=home', async (page) => {
+    await page.locator('.nav-row').nth(1).waitFor();
+    // The screens come while nothing else is to do.
+    await page.waitForTimeout(1000);
+    return work(page, '.nav-row:nth-child(2)', '[data-integration]');
   });
 
-/** The work between a click in the event history and what it was for, laid out. */
 const inEvents = (built: BuiltWindow, button: string, shown: string) =>
   withPage(built, 'state=home&locale=en', async (page) => {
     await page.getByRole('button', { name: 'Event history' }).click();
     await page.locator('[data-row]').first().waitFor();
     await page.waitForTimeout(300);
-    return page.evaluate(
-      async ([pressed, wanted]) => {
-        const begun = performance.now();
-        document.querySelector<HTMLElement>(pressed)!.click();
-        while (!document.querySelector(wanted)) {
-          if (performance.now() - begun > 1000) throw new Error(`Nothing came: ${wanted}`);
-          await Promise.resolve();
-        }
-        document.body.getBoundingClientRect();
-        return performance.now() - begun;
-      },
-      [button, shown] as const,
-    );
+    return work(page, button, shown);
   });
 const openEvent = (built: BuiltWindow) => inEvents(built, '[data-row]', '[role=dialog]');
 const turnPage = (built: BuiltWindow) => inEvents(built, '[aria-label="Next Page"]', '[data-place=old-14]');

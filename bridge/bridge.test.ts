@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -15,16 +15,21 @@ async function delivering() {
   const binary = await hurriedBridge();
   const account = deliveringAccount();
   const result = (id: number) => account.history()[hex(id)];
+  function processID(): number {
+    const own = descendants(process.pid).filter(({ command }) => command.includes(`-config ${account.file} run`));
+    expect(own).toHaveLength(1);
+    return own[0]!.id;
+  }
   return {
     ...account,
     launch: () => account.launch({}, binary),
     /** What the journal says in the end of one comment. */
     outcome: (id: number) => expect.poll(() => result(id)),
     handedOver: (runs: number) => expect.poll(account.runs).toHaveLength(runs),
-    kill() {
-      const own = descendants(process.pid).filter(({ command }) => command.includes(`-config ${account.file} run`));
-      expect(own).toHaveLength(1);
-      process.kill(own[0]!.id, 'SIGKILL');
+    kill: () => process.kill(processID(), 'SIGKILL'),
+    /** Without room each of its writes fails, as on a full disk. */
+    setRoom(size: 0 | 'unlimited') {
+      execFileSync('prlimit', ['--pid', String(processID()), `--fsize=${size}:`]);
     },
     async command(...args: string[]) {
       const env = { ...process.env, TAVIRN_API_KEY: 'key' };
@@ -67,6 +72,21 @@ test('a run outlives the Bridge, and the next one finds its outcome', async () =
   await outcome(2).toBeUndefined();
   set('hold', false);
   await outcome(2).toMatchObject({ action: 'ack' });
+  expect(runs()).toHaveLength(2);
+});
+
+test.runIf(process.platform === 'linux')('a full disk loses nothing and brings nothing twice', async () => {
+  const { set, bind, receive, launch, outcome, runs, setRoom } = await delivering();
+  set('hold', true);
+  receive(bind(7), 1);
+  const { lines } = launch();
+  await outcome(1).toMatchObject({ action: 'observing' });
+  setRoom(0);
+  receive(bind(8), 2);
+  set('hold', false);
+  await expect.poll(() => lines).toContainEqual(expect.objectContaining({ status: 'execution_finished' }));
+  setRoom('unlimited');
+  for (const id of [1, 2]) await outcome(id).toMatchObject({ action: 'ack' });
   expect(runs()).toHaveLength(2);
 });
 

@@ -17,6 +17,7 @@ function bridge(state: Partial<RequestGates> = {}) {
     gates: {
       window: () => window,
       started: async () => {},
+      loginChecked: async () => {},
       maintenance: () => false,
       storageFailed: () => false,
       quitting: () => false,
@@ -97,6 +98,16 @@ test('a window that was replaced while its request waited gets no answer', async
   start();
   await expect(waiting).rejects.toThrow('invalid_ipc_sender');
   expect(handlers.account).not.toHaveBeenCalled();
+});
+
+test('what needs the account waits until its login was checked', async () => {
+  let checked = () => {};
+  const { ask, handlers } = bridge({ loginChecked: () => new Promise<void>((done) => (checked = done)) });
+  const waiting = ask('account');
+  await Promise.all([ask('status'), ask('preferences'), ask('disconnect')]);
+  expect(handlers.account).not.toHaveBeenCalled();
+  checked();
+  expect(await waiting).toBe('account');
 });
 
 test('a failure reaches the window as its cleaned code, even when the log cannot be written', async () => {

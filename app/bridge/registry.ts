@@ -19,6 +19,8 @@ export interface RequestGates {
   window(): ShellWindow | null;
   /** Settles with the start-up. */
   started(): Promise<unknown>;
+  /** Settles, never with a failure, when the service has said whether the stored login holds, or couldn't be asked. */
+  loginChecked(): Promise<unknown>;
   maintenance(): boolean;
   storageFailed(): boolean;
   quitting(): boolean;
@@ -39,6 +41,24 @@ interface Dependencies {
 type Names = ReadonlySet<keyof Requests>;
 
 const unguarded: Names = new Set(['quit', 'startupStatus']);
+/** What this computer answers by itself, and the ways to another account. */
+const withoutLogin: Names = new Set([
+  'status',
+  'recoverStorage',
+  'recoverCredentials',
+  'recoverPreferences',
+  'preferences',
+  'copy',
+  'storage',
+  'update',
+  'connect',
+  'disconnect',
+  'clearCredentials',
+  'official',
+  'logs',
+  'exportLogs',
+  'openURL',
+]);
 const duringStorageRecovery: Names = new Set(['status', 'recoverStorage', 'logs', 'exportLogs', 'update', 'openURL']);
 const refusedWhileQuitting: Names = new Set(['preferences', 'recoverPreferences']);
 const withoutAdmission: Names = new Set(['status', 'logs', 'storage', 'accountAvatar', 'openURL', 'copy']);
@@ -53,6 +73,7 @@ export function registerDesktopIpc({ requests, handlers, gates, log, clean }: De
       await gates.started().catch((cause: unknown) => {
         throw new Failure('desktop_startup_failed', { cause });
       });
+      if (!withoutLogin.has(name)) await gates.loginChecked();
       assertSender(sender);
       if (gates.maintenance() && name !== 'status') throw new Failure('service_maintenance');
 

@@ -179,6 +179,11 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   });
   const { session } = account;
 
+  const loginChecking = () => Boolean(account.profile) && !account.error && !session.checked;
+  async function loginChecked() {
+    if (loginChecking() && !hosted.maintenanceActive()) await session.ensure().catch(() => {});
+  }
+
   /** The key of the latest connect, which a refusal may quote although no account has it. */
   let offeredKey: string | undefined;
   const connect: AccountService['connect'] = (baseURL, key, mode) => {
@@ -225,7 +230,10 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     storageBlocked: () => storage.blocked,
     updateProfile: account.update,
     syncLocale: (...change) => reception.syncReminderLocale(...change),
-    api: (endpoint, data) => router.api(endpoint, data),
+    async api(endpoint, data) {
+      await loginChecked();
+      return router.api(endpoint, data);
+    },
     updateTray: () => desktop.updateTray(),
     log,
     changed: () => publish('preferences.changed'),
@@ -252,19 +260,23 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   function status() {
     const { profile } = account;
     const login = session.state;
+    const checking = loginChecking();
     return {
       serviceStatus: hosted.isOfficial() ? maintenance.state() : null,
-      connected: Boolean(profile) && !account.error && login.connected,
+      connected: Boolean(profile) && !account.error && (login.connected || checking),
+      loginChecking: checking,
       authorizationRevision: login.revision,
       changeScope: ground.changeScope(),
       accountScope: profile?.accountId ? partition(profile) : '',
       loginRequired: login.rejected,
+      loginCheckFailed: session.checked && !login.connected && !login.rejected,
       internalConfiguration: build.showServiceConfiguration,
       credentialError: account.error,
       baseURL: profile?.baseURL,
       spaceId: profile?.spaceId,
       deviceId: profile?.deviceId,
       mode: profile?.mode,
+      accountName: profile?.accountName,
       pairing: Boolean(officialLogin.current),
       authorizationCompleting: Boolean(officialLogin.current?.processing || officialLogin.current?.completing),
       authorizationError: officialLogin.error,
@@ -303,6 +315,8 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
       return offeredKey;
     },
     untilQuit,
+    /** Resolves when the service has said whether the stored login holds, or couldn't be asked. */
+    loginChecked,
     /** Gives up reading the stored account, and waiting for the service. */
     interrupt() {
       files.cancelRead();

@@ -66,6 +66,7 @@ export function composeCoordination(needs: Dependencies) {
     installationRunning: () => Boolean(openclaw.integration.operation()?.running),
     inspectAgent: openclaw.inspect,
     changed() {
+      runtimes.access.noticeReady(probes.snapshot().runtimes);
       desktop.updateTray();
       publish('agents.changed');
     },
@@ -126,9 +127,9 @@ export function composeCoordination(needs: Dependencies) {
     if (maintenanceActive()) {
       return { serviceStatus: accounts.maintenance.state(), ...accounts.preferences.snapshot() };
     }
-    const { runtimes: rows, loginCheckFailed } = probes.snapshot();
+    const { runtimes: rows } = probes.snapshot();
     return joined(
-      { runtimes: rows, loginCheckFailed },
+      { runtimes: rows },
       accounts.status(),
       storage.status(),
       reception.status(),
@@ -154,7 +155,7 @@ export function composeCoordination(needs: Dependencies) {
       status: currentStatus,
       async refreshStatus() {
         openclaw.integration.doubt();
-        await probes.refresh();
+        await Promise.all([probes.refresh(), session.ensure().catch(() => {})]);
         return currentStatus();
       },
     } satisfies Partial<RequestHandlers>,

@@ -131,13 +131,10 @@ export function composeDesktop(needs: Dependencies) {
   const shares = createShares({ parse: sources.parseShare, handle: reception.handleShare });
 
   // From start to quit.
-  let checkingService = false;
   const startUp = createStartUp({
     quitRequested: ground.quitRequested,
     stage() {
       if (accounts.startUp.readingKeychain()) return 'keychain';
-      if (session.verificationPending) return 'login';
-      if (checkingService) return 'service';
       const percent = storage.percentVerified();
       return percent === null ? 'local' : `records:${percent}`;
     },
@@ -148,12 +145,10 @@ export function composeDesktop(needs: Dependencies) {
       { run: storage.initialize, yieldsToQuit: true },
       { run: accounts.startUp.readCachedMaintenance },
       {
-        async run() {
-          checkingService = true;
-          // Begun beside it, the login check costs no time of its own.
-          if (!accounts.maintenanceActive()) session.ensure().catch(() => {});
-          await accounts.maintenance.check();
-          checkingService = false;
+        // Nothing here waits for the service: the window opens on what this computer knows.
+        run() {
+          void accounts.maintenance.check();
+          void accounts.loginChecked();
         },
       },
       { run: followMaintenance },
@@ -188,7 +183,7 @@ export function composeDesktop(needs: Dependencies) {
       {
         run() {
           shares.begin();
-          coordination.lifecycle.resumeWork();
+          void accounts.loginChecked().then(coordination.lifecycle.resumeWork);
         },
         yieldsToQuit: true,
       },
@@ -318,6 +313,7 @@ export function composeDesktop(needs: Dependencies) {
         gates: {
           window: () => mainWindow.current() ?? null,
           started: startUp.started,
+          loginChecked: accounts.loginChecked,
           maintenance: accounts.maintenanceActive,
           storageFailed: () => storage.blocked,
           quitting: ground.leaving,

@@ -16,6 +16,7 @@ import { projectRelationships } from '../lib/domain/artifacts/relationship-proje
 import { integrationReady } from '../lib/domain/openclaw/integration.js';
 import { createSetupReset } from '../lib/host/account/setup-reset.js';
 import { clearHistoryView } from '../lib/host/events/history-view.js';
+import { createDatabaseMemory } from '../lib/host/database-memory.js';
 import { directoryBytes } from '../lib/host/files.js';
 import { runStartupMigrations } from '../lib/host/storage/startup-migrations.js';
 import { agentsRepository } from '../lib/repositories/agents-sqlite.js';
@@ -25,7 +26,12 @@ import { eventsRepository } from '../lib/repositories/events/events-sqlite.js';
 import { signalDatabaseFile, takeOverSignals } from '../lib/repositories/reception/signal-inbox.js';
 import { createRelationsRepository } from '../lib/repositories/relations/relations-sqlite.js';
 import { formerDevices } from '../lib/repositories/storage/former-devices.js';
-import { clearStoredHistory, createAccountMigration, noteCleanEnd } from '../lib/repositories/storage/index.js';
+import {
+  clearStoredHistory,
+  createAccountMigration,
+  domainFile,
+  noteCleanEnd,
+} from '../lib/repositories/storage/index.js';
 import type { Accounts } from './accounts.js';
 import type { Ground } from './ground.js';
 
@@ -63,8 +69,9 @@ export function composeStorage(needs: Dependencies) {
   const { app, places, log, publish } = ground;
 
   const { version } = ground.metadata;
-  /** Whether the stores are as they should be, as far as anybody knows. */
-  let sound = false;
+  let opened = false;
+  /** Found while the stores were already in use, and maybe before the start was through with its other files. */
+  let damaged = false;
   const stores = createAccountMigration({
     fork,
     worker: join(app.applicationFolder, 'dist/storage-worker.js'),
@@ -73,15 +80,15 @@ export function composeStorage(needs: Dependencies) {
       void log('data-domains', code, { error: code });
       if (code === 'storage_migration_failed') return;
       // The next start verifies before it opens anything, and offers the recovery.
-      sound = false;
+      damaged = true;
       desktop.relaunch();
     },
   });
   const recovery = createStorageRecovery({
     async migrate() {
-      sound = false;
+      opened = false;
       await runStartupMigrations(places.root(), { applicationVersion: version, migrateAccounts: stores.migrate });
-      sound = true;
+      opened = true;
     },
     loadAccount: async () => ground.quitRequested() || accounts.account.load(),
     clearCredentialError: () => accounts.account.clearReadError(),
@@ -105,20 +112,24 @@ export function composeStorage(needs: Dependencies) {
   }
 
   const relations = createRelationsRepository(artifactBindings);
+  const bindings = createArtifactRouting(artifactBindings);
   const ingest = createDomainIngestion({
     eventsStore: eventsRepository,
     agentsStore: agentsRepository,
     relationsStore: relations,
-    bindingsStore: createArtifactRouting(artifactBindings),
+    bindingsStore: bindings,
     project: projectRelationships,
   });
   const bringAlong = createFormerIdentity({
     ingest,
+    bindings,
+    relations,
     takeOverSignals({ statePath, partition }, former) {
       const inbox = (name: string) => signalDatabaseFile(dirname(statePath), name);
       takeOverSignals(inbox(partition), inbox(former));
     },
   });
+  const recordedAgents = createDatabaseMemory<FullStatus['domainAgents']>();
   const maintenance = createDataMaintenance({
     scope: ground.changeScope,
     canRun: () => coordination.canMaintainData(),
@@ -130,7 +141,12 @@ export function composeStorage(needs: Dependencies) {
     },
     observeAgent: () => openclaw.observe(),
     runtimeRows: (records) => runtimes.summary(records),
-    recordAgents: ({ statePath, device }, rows, openClaw) => agentsRepository.record(statePath, device, rows, openClaw),
+    recordAgents({ statePath, device }, rows, openClaw) {
+      const observed = JSON.stringify([device, rows, openClaw]);
+      recordedAgents([domainFile(statePath, 'agents')], observed, () =>
+        agentsRepository.record(statePath, device, rows, openClaw),
+      );
+    },
     openClawStatus: ({ owner: { integration, openClawPaused } }) => ({
       installed: Boolean(integration?.installed),
       enabled: !openClawPaused,
@@ -165,13 +181,19 @@ export function composeStorage(needs: Dependencies) {
     publish,
   });
 
+  const rememberedAgents = createDatabaseMemory<FullStatus['domainAgents']>();
+  function agentsOf(owner: ProfileView) {
+    const [statePath, device] = [places.statePath(owner), owner.deviceId];
+    return rememberedAgents([domainFile(statePath, 'agents')], device, () => agentsRepository.all(statePath, device));
+  }
+
   function status(): Pick<FullStatus, 'storageRecovery' | 'domainAgents' | 'dataCaptureError'> {
     const owner = ground.profile();
     const storageRecovery = recovery.snapshot();
     const dataCaptureError = maintenance.error;
     const readable = owner?.deviceId && accounts.session.state.connected;
     try {
-      const domainAgents = readable ? agentsRepository.all(places.statePath(owner), owner.deviceId) : [];
+      const domainAgents = readable ? agentsOf(owner) : [];
       return { storageRecovery, domainAgents, dataCaptureError };
     } catch {
       return { storageRecovery, domainAgents: [], dataCaptureError: dataCaptureError || 'domain_capture_pending' };
@@ -187,7 +209,7 @@ export function composeStorage(needs: Dependencies) {
     percentVerified: stores.percent,
     /** Nobody works with the stores any more. */
     close() {
-      if (sound) noteCleanEnd(places.root(), version);
+      if (opened && !damaged) noteCleanEnd(places.root(), version);
     },
     domainContext,
     relations,
@@ -200,7 +222,7 @@ export function composeStorage(needs: Dependencies) {
     requests: {
       async recoverStorage() {
         const result = await recovery.recover();
-        // The account was only loaded now, and looks signed out until its login is verified.
+        // The account was only loaded now: nobody has looked for its agents yet.
         await coordination.refresh({ updates: false });
         return result;
       },

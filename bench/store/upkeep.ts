@@ -11,13 +11,16 @@ import { gateEntry } from './floors.js';
 import { longestBlock, measure, timed, type Goal } from '../measure.js';
 
 /** A folder for one measurement, empty or with a copy of a history's stores. */
-async function withFolder<Result>(
+export async function withFolder<Result>(
   history: string | null,
   run: (statePath: string) => Promise<Result>,
 ): Promise<Result> {
   const folder = join('.bench', `run-${process.pid}`);
   rmSync(folder, { recursive: true, force: true });
-  if (history) cpSync(join(dirname(history), 'data'), join(folder, 'data'), { recursive: true });
+  if (history) {
+    for (const part of ['data', 'bridge.json.state.bindings.sqlite'])
+      cpSync(join(dirname(history), part), join(folder, part), { recursive: true });
+  }
   try {
     return await run(join(folder, 'bridge.json.state'));
   } finally {

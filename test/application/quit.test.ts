@@ -53,24 +53,28 @@ test('a quit during the start-up ends it early; if the quit fails, the start-up 
   await first.quit();
 
   const start = { service, dataFolder: first.dataFolder, vault: first.vault };
+  const { open } = first.vault;
+  /** The keyring asks for its password until somebody gives it. */
   const startSlowly = async () => {
-    const held = service.control.hold({ path: '/api/service-status' });
+    let give = () => {};
+    const given = new Promise<void>((done) => (give = done));
+    const asked = vi.fn(open).mockImplementation((sealed) => given.then(() => open(sealed)));
+    first.vault.open = asked;
     const application = await startApplication(start);
-    await held.reached;
-    return [application, held] as const;
+    await expect.poll(() => asked).toHaveBeenCalled();
+    return [application, give] as const;
   };
-  const [early, released] = await startSlowly();
+  const [early, letIn] = await startSlowly();
   await early.tavirn.quit();
-  released.release();
+  letIn();
   expect(await early.ended).toBe(0);
   expect(early.tray).toBeUndefined();
 
-  const [second, held] = await startSlowly();
-  await expect.poll(second.tavirn.startupStatus).toBe('service');
+  const [second, letOn] = await startSlowly();
   const waiting = second.tavirn.preferences({ sidebarCollapsed: true });
   stopReceiver.mockRejectedValueOnce(new Error('receiver_stop_failed'));
   await second.tavirn.quit();
-  held.release();
+  letOn();
 
   await waiting;
   expect(await second.status()).toMatchObject({

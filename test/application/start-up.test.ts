@@ -119,6 +119,49 @@ test('a relaunch for the keyring drains, starts the application again and ends',
   expect(application.done.startsAgain).toBe(1);
 });
 
+test('the window opens on the stored account while the service says nothing, and waits with what needs it', async () => {
+  const service = await localService();
+  const first = await startApplication({ service });
+  await first.signIn();
+  await expect.poll(first.status).toMatchObject({ accountName: 'Mara Lindqvist' });
+  await first.quit();
+  const start = { service, dataFolder: first.dataFolder, vault: first.vault };
+  await changeStoredProfile(start, { onboardingComplete: true });
+
+  const held = ['/api/service-status', '/api/v1/capabilities'].map((path) => service.control.hold({ path }));
+  const before = service.control.seen().length;
+  const application = await startApplication(start);
+  const { tavirn } = application;
+  const open = { connected: true, accountName: 'Mara Lindqvist', loginRequired: false, loginCheckFailed: false };
+  expect(await tavirn.status()).toMatchObject({ ...open, loginChecking: true, starting: false });
+  expect(await tavirn.preferences({ theme: 'dark' })).toMatchObject({ theme: 'dark' });
+  const events = tavirn.api('/api/v1/events?limit=5');
+  await held[1]!.reached;
+  expect(() => application.tray!.choose('Start receiving')).toThrow('offers no');
+  const calls = service.control.seen().slice(before);
+  expect(calls.map(({ call }) => call)).toEqual(['GET /api/service-status', 'GET /api/v1/capabilities']);
+
+  held.forEach(({ release }) => release());
+  expect(await events).toMatchObject({ items: [] });
+  expect(await application.status()).toMatchObject({ ...open, loginChecking: false });
+  // Now receiving starts by itself, as far as it gets without a Bridge.
+  await expect.poll(application.status).toMatchObject({ runtimeError: expect.stringMatching(/./) });
+});
+
+test.each([
+  ['refuses the key', { status: 401, body: '{"error":"api_key_invalid"}' }, { loginRequired: true }],
+  ['cannot be asked', { status: 502, body: '' }, { loginCheckFailed: true }],
+])('a service that %s after a while leads to the sign-in', async (_how, fault, expected) => {
+  const start = await signedIn();
+  const { control } = start.service;
+  const held = control.hold({ path: '/api/v1/capabilities' });
+  control.fail({ path: '/api/v1/account', fault, times: 100 });
+  const { tavirn } = await startApplication(start);
+  expect(await tavirn.status()).toMatchObject({ connected: true, loginChecking: true });
+  held.release();
+  await expect.poll(tavirn.status).toMatchObject({ connected: false, loginChecking: false, ...expected });
+});
+
 test('a second instance brings the first to the front and leaves every file as it is', async () => {
   const start = await signedIn();
   const first = await startApplication(start);

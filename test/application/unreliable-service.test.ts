@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
-import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
+import type { EventList } from '../../app/lib/contracts/artifacts/event-views.js';
 import { startService, type LocalService } from '../../service/server.js';
 import { startApplicationProcess } from '../support/application.js';
 import { placeBridge } from '../support/programs.js';
@@ -32,15 +32,34 @@ function disturb({ control }: LocalService) {
   }
 }
 
-test('answers that get lost, come late or come twice cost no comment, and bring none twice', async () => {
-  const { service, openclaw, application } = await connectedOpenClaw();
+/** An application that receives for a conversation, and a clock that it shares with its programs. */
+async function receiving() {
+  const state = temporaryFolder();
+  const vaultKey = randomBytes(32);
+  const service = await startService({ state });
+  onTestFinished(service.stop);
+  const { openclaw, application } = await connectedOpenClaw({ service, vault: testVault(vaultKey) });
   const chat = await openclaw.open({ name: 'garden' });
   await openclaw.say(chat, `Look after ${url}`);
-  await application.tavirn.start();
+  await application.quit();
 
+  const clock = hurriedClock();
+  const environment = { ...agentsIn(openclaw.home), ...clock.environment };
+  const started = await startApplicationProcess(service, application.dataFolder, vaultKey, environment);
+  await placeBridge(started.applicationFolder);
+  const ask = async (...request: Parameters<typeof started.ask>) => (await started.ask(...request)).answer;
+  await ask('start');
+  await expect.poll(() => ask('status')).toMatchObject({ pushState: 'connected' });
+  const prompts = async () => (await openclaw.transcript(chat)).map(({ message }) => message);
+  return { state, service, clock, ask, prompts };
+}
+
+test('answers that get lost, come late or come twice cost no comment, and bring none twice', async () => {
+  const { service, clock, ask, prompts } = await receiving();
+  clock.run(5);
   const comments: string[] = [];
   const outcomes = async () => {
-    const { items } = await application.tavirn.api('/api/v1/events?limit=50');
+    const { items } = (await ask('api', '/api/v1/events?limit=50')) as EventList;
     return comments.map((text) => items.find((event) => event.text === text)?.targets[0]?.status);
   };
   for (const text of ['Please water the roses.', 'And the lilies.']) {
@@ -49,44 +68,24 @@ test('answers that get lost, come late or come twice cost no comment, and bring 
     service.control.comment({ url, text, author: 'bob' });
     await expect.poll(outcomes).toEqual(comments.map(() => 'done'));
   }
-  const prompts = (await openclaw.transcript(chat)).map(({ message }) => message);
-  expect(comments.map((text) => prompts.filter((prompt) => prompt.includes(text)).length)).toEqual([1, 1]);
+  const heard = await prompts();
+  expect(comments.map((text) => heard.filter((prompt) => prompt.includes(text)).length)).toEqual([1, 1]);
 });
 
 test('after ten minutes without the service, all that waited there arrives by itself', async () => {
-  const state = temporaryFolder();
-  const vaultKey = randomBytes(32);
-  const first = await startService({ state });
-  const { openclaw, application } = await connectedOpenClaw({ service: first, vault: testVault(vaultKey) });
-  const chat = await openclaw.open({ name: 'garden' });
-  await openclaw.say(chat, `Look after ${url}`);
-  await application.quit();
-
-  const clock = hurriedClock();
-  const environment = { ...agentsIn(openclaw.home), ...clock.environment };
-  const { ask, applicationFolder } = await startApplicationProcess(
-    first,
-    application.dataFolder,
-    vaultKey,
-    environment,
-  );
-  await placeBridge(applicationFolder);
-  await ask('start');
-  const status = async () => (await ask('status')).answer as FullStatus;
-  await expect.poll(status).toMatchObject({ pushState: 'connected' });
+  const { state, service: first, clock, ask, prompts } = await receiving();
   // Nobody has fetched it yet when the service goes.
   for (const path of calls) first.control.fail({ path, fault: { status: 502, body: '' }, times: 1000 });
   first.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
   await first.stop();
   await clock.pass(10);
-  const waiting = await status();
+  const waiting = await ask('status');
   expect(waiting).toMatchObject({ running: true, paused: false, runtimeError: '' });
-  expect(waiting.pushHealth!.retryAttempt).toBeGreaterThan(9);
+  expect(waiting.pushHealth.retryAttempt).toBeGreaterThan(9);
 
   const second = await startService({ state });
   onTestFinished(second.stop);
   second.control.comment({ url, text: 'And the lilies.', author: 'bob' });
   clock.run(10);
-  const heard = async () => (await openclaw.transcript(chat)).map(({ message }) => message).join();
-  await expect.poll(heard).toMatch(/roses.*lilies/s);
+  await expect.poll(async () => (await prompts()).join()).toMatch(/roses.*lilies/s);
 });

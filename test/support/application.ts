@@ -87,7 +87,13 @@ export async function startApplication({ service, args = [], environment = {}, .
     get tavirn() {
       return shell.window.tavirn;
     },
-    status: async () => (await shell.window.tavirn.status()) as FullStatus,
+    /** Once the service has said whether the stored login holds. */
+    async status() {
+      const read = async () => (await shell.window.tavirn.status()) as FullStatus;
+      let status = await read();
+      while (status.loginChecking) status = await new Promise((next) => setTimeout(() => next(read()), 20));
+      return status;
+    },
     /** As the user does it in the browser. Gives the page on which the browser ends. */
     async signIn(): Promise<string> {
       await shell.window.tavirn.official();

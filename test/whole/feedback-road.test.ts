@@ -52,6 +52,10 @@ test.runIf(process.platform === 'linux')(
     await shows(`Claude Code\n${terminal.id}`);
     await shows('Too many tulips?\nDelivered · Verified');
     await shows('Thank you. I have looked at it and changed what you asked for.');
+    await press('Too many tulips?');
+    await press('View event');
+    await shows('Event Details');
+    await shows('This feedback from GitHub has been returned');
     const menu = (await desktop.run('readMenu')) as { label: string }[];
     expect(menu.map(({ label }) => label)).toContain('Stop automatic reception');
   },

@@ -18,6 +18,7 @@ test.each<[what: string, error: unknown, text: string, context?: ErrorContext]>(
     remote("ENOSPC: no space left on device, open '/home/mara/preferences.json'"),
     '未能保存。请检查磁盘空间和文件权限后重试。',
   ],
+  ['a database without room', remote('database or disk is full'), '未能保存。请检查磁盘空间和文件权限后重试。'],
   ['a name every object has', 'constructor', 'constructor'],
   [
     'a version in the text',

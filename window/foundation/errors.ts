@@ -62,9 +62,9 @@ const numberedTexts = {
   api: '飞书拒绝了请求（错误码 {p0}）。请根据该错误码检查发送应用和接收人配置。',
 };
 
-/** What the system says when a file can't be written, with the file's path. */
+/** What the system, with the file's path, or SQLite says when a file can't be written. */
 function unwritable(code: string): string | undefined {
-  return /^(?:ENOSPC|EDQUOT|EROFS|EACCES|EPERM): /.test(code)
+  return /^((ENOSPC|EDQUOT|EROFS|EACCES|EPERM): |database or disk is full$)/.test(code)
     ? '未能保存。请检查磁盘空间和文件权限后重试。'
     : undefined;
 }

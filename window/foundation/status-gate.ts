@@ -1,3 +1,4 @@
+import { toRaw } from 'vue';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import type { BridgeClient } from './bridge-client.js';
 import { emptyAccountFields, isInMaintenance, type WindowState } from './state.js';
@@ -38,12 +39,14 @@ export function createStatusGate(deps: Deps) {
       emptyAccountFields(state);
       state.version += 1;
     }
-    state.status = scopeChanged ? record : withNewestOperation(state.status, record);
+    // Mostly nothing has changed, and the page stands as it is. Only the list of connections is read with every record.
+    if (JSON.stringify(record) === JSON.stringify(toRaw(state.status))) state.status.runtimes = record.runtimes;
+    else state.status = scopeChanged ? record : withNewestOperation(state.status, record);
     // Any readable status ends the start, whoever asked for it.
     state.initialized = true;
     deps.api.setScope(record.changeScope);
     deps.updateRuntimeNotification();
-    deps.preferences.apply(record);
+    deps.preferences.apply(state.status);
     return scopeChanged;
   }
 

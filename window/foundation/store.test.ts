@@ -45,6 +45,18 @@ test('the initial load fills the window for the account, and stops at the status
   }
 });
 
+test('a login that is confirmed later changes nothing but what waited for it', async () => {
+  const { state, loadInitialState, pollStatus, scripted } = open('checking');
+  const loading = loadInitialState();
+  await expect.poll(() => state.initialized).toBe(true);
+  const { version } = state;
+  state.page = 'records';
+  scripted.update({ loginChecking: false });
+  await Promise.all([loading, pollStatus()]);
+  expect(state).toMatchObject({ version, page: 'records', status: { loginChecking: false }, errors: {} });
+  expect(state.recent).toHaveLength(5);
+});
+
 test('what an account asked for is dropped when it is answered after a change of account', async () => {
   const { state, loadInitialState, pollStatus, run, refreshUsage, scripted, toasts } = open();
   await loadInitialState();

@@ -58,6 +58,7 @@ export function composeSignIn({ ground, account, preferences, interrupted, conne
       if (account.error) throw new Failure(account.error);
     },
     changed: () => publish('authorization.changed'),
+    log,
   });
   return { routes, officialLogin };
 }

@@ -13,7 +13,8 @@ export type Owner = Pick<ProfileView, 'baseURL' | 'key' | 'spaceId' | 'accountId
 
 export interface LoginSession {
   readonly state: LoginState;
-  readonly verificationPending: boolean;
+  /** The service has accepted or refused this login, or couldn't be asked. */
+  readonly checked: boolean;
   isCurrent(owner: Owner | null | undefined): boolean;
   assert(): void;
   ensure(owner?: Owner | null): Promise<void>;

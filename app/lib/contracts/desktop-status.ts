@@ -61,7 +61,10 @@ export interface FullStatus extends PreferencesSnapshot {
   serviceStatus: ServiceStatus | null;
   platform: string;
   helpURL: string;
+  /** Signed in, as far as this computer knows. */
   connected: boolean;
+  /** Connected, but the service hasn't confirmed it yet. */
+  loginChecking: boolean;
   authorizationRevision: number;
   changeScope: string;
   accountScope: string;
@@ -76,6 +79,7 @@ export interface FullStatus extends PreferencesSnapshot {
   spaceId?: string;
   deviceId?: string;
   mode?: 'self' | 'official';
+  accountName?: string;
   agent: string;
   running: boolean;
   paused: boolean;
@@ -113,4 +117,4 @@ export interface FullStatus extends PreferencesSnapshot {
 export type DesktopStatus = MaintenanceStatus | FullStatus;
 
 /** With "records": how many percent of the stored records have been verified. */
-export type StartupStage = 'ready' | 'keychain' | 'login' | 'service' | 'local' | `records:${number}`;
+export type StartupStage = 'ready' | 'keychain' | 'local' | `records:${number}`;

@@ -20,6 +20,8 @@ export interface Profile {
   setupPrepared?: boolean;
   dispatchVersion?: 0 | 1;
   accountLocale?: DisplayLocale;
+  /** For the window, until the service has told it anew. */
+  accountName?: string;
   feishu?: PlatformApp | null;
   lark?: PlatformApp | null;
   feishuRegistration?: Record<string, unknown> | null;

@@ -1,9 +1,6 @@
-/** Keeps long work from holding the event loop: whoever loops asks whether a rest is due. */
-export interface Pace {
-  readonly due: boolean;
-  /** Lets everything else go on, then starts the next slice. */
-  rest(): Promise<void>;
-}
+import type { Pace } from '../domain/sorted.js';
+
+export type { Pace };
 
 export function createPace(milliseconds = 15, afterRest: () => void = () => {}): Pace {
   let until = performance.now() + milliseconds;

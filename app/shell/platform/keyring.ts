@@ -25,7 +25,8 @@ export function createKeyring(node = process.execPath): Keyring {
     child.stdin.end(secret);
     try {
       const code = await new Promise<number | null>((done, fail) => child.on('error', fail).on('close', done));
-      if (code !== 0) throw new Error(/^\w*Error: (.*)$/m.exec(output.stderr)?.[1] ?? 'the keyring gave no answer');
+      if (code !== 0)
+        throw new Error(/^\w*Error(?: \[\w+\])?: (.*)$/m.exec(output.stderr)?.[1] ?? 'the keyring gave no answer');
       const answer = JSON.parse(output.stdout) as { secret: string | null };
       return answer.secret === null ? null : Buffer.from(answer.secret, 'base64');
     } catch (cause) {

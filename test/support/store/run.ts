@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess, type ChildProcessByStdio } from 'node:child_process';
 import { once } from 'node:events';
-import { createRequire } from 'node:module';
+import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
@@ -8,12 +8,10 @@ import { build } from 'esbuild';
 import { onTestFinished } from 'vitest';
 import { temporaryFolder } from '../temporary.js';
 
-/** The bundle lies outside the project, so it names the engine by its path. */
-const engine = createRequire(import.meta.url).resolve('better-sqlite3');
-
 /** Bundles a script as a release would: minified, in one file. */
 export async function bundle(script: string, folder: string): Promise<string> {
   const outfile = join(folder, 'script.mjs');
+  symlinkSync(fileURLToPath(new URL('../../../node_modules', import.meta.url)), join(folder, 'node_modules'));
   await build({
     entryPoints: [fileURLToPath(new URL(script, import.meta.url))],
     outfile,
@@ -21,8 +19,7 @@ export async function bundle(script: string, folder: string): Promise<string> {
     minify: true,
     platform: 'node',
     format: 'esm',
-    alias: { 'better-sqlite3': engine },
-    external: [engine],
+    external: ['better-sqlite3'],
   });
   return outfile;
 }

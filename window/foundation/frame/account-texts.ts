@@ -11,7 +11,8 @@ const outside = (text: string): ShownText => ({ text, isOutside: true });
 export function accountName({ status, account }: WindowState): ShownText {
   if (!status.connected) return { text: '尚未登录' };
   if (status.mode !== 'official') return { text: '自部署服务' };
-  return account?.user?.name ? outside(account.user.name) : { text: '账号信息待读取' };
+  const name = account?.user?.name || status.accountName;
+  return name ? outside(name) : { text: '账号信息待读取' };
 }
 
 export function accountLine({ status, account, errors }: WindowState): ShownText {

@@ -38,12 +38,9 @@ test('a slow start is silent for three seconds, then says what it waits for', as
   phase = 'records:40';
   await clock.advance(250);
   expect(startup).toMatchObject({ phase: 'records', percent: '40' });
-  phase = 'login';
-  await clock.advance(250);
-  expect(startup.phase).toBe('login');
   phase = 'ready';
   await clock.advance(250);
-  expect(startup.phase).toBe('login');
+  expect(startup.phase).toBe('records');
 
   answer(scripted.status);
   await started;

@@ -24,7 +24,7 @@ export interface Startup {
   shown: boolean;
 }
 
-const phases: readonly StartupPhase[] = ['local', 'records', 'keychain', 'service', 'login'];
+const phases: readonly StartupPhase[] = ['local', 'records', 'keychain'];
 const phaseDelay = 3000;
 const phaseEvery = 250;
 const tickEvery = 5000;

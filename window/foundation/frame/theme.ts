@@ -1,18 +1,18 @@
-import { onScopeDispose, watchEffect } from 'vue';
+import { computed, watchEffect } from 'vue';
+import { useMediaQuery } from '../environment.js';
 import type { WindowState } from '../state.js';
 
 /** Writes theme and language onto the document, and follows the system's dark mode where the user wants that. */
 export function useDocumentAppearance(state: WindowState) {
-  const dark = window.matchMedia('(prefers-color-scheme: dark)');
-
-  function showTheme() {
+  const dark = useMediaQuery('(prefers-color-scheme: dark)');
+  // Computed, since the preferences come anew with every status, and writing the theme styles the whole page again.
+  const shown = computed(() => {
     const { theme = 'system' } = state.prefs;
-    document.documentElement.dataset.theme = theme === 'system' ? (dark.matches ? 'dark' : 'light') : theme;
-  }
-
-  watchEffect(showTheme);
-  dark.addEventListener('change', showTheme);
-  onScopeDispose(() => dark.removeEventListener('change', showTheme));
+    return theme === 'system' ? (dark.value ? 'dark' : 'light') : theme;
+  });
+  watchEffect(() => {
+    document.documentElement.dataset.theme = shown.value;
+  });
 
   // The language also picks the voice of a screen reader and the right Chinese glyphs.
   watchEffect(() => {

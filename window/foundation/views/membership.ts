@@ -1,5 +1,5 @@
 import type { AccountSummary, Membership } from '../../../app/lib/contracts/account.js';
-import { displayLanguage } from '../translation.js';
+import { dateFormat } from '../formats.js';
 
 const sources = new Map([
   ['free', 'Free'],
@@ -58,8 +58,10 @@ function planLabel(plan: unknown): string {
   return ['free', 'start'].includes(plan.toLowerCase()) ? 'Free' : plan;
 }
 
+const day = dateFormat({ year: 'numeric', month: '2-digit', day: '2-digit' });
+
 function formatDate(value: unknown): string {
   const date = new Date(typeof value === 'string' ? value : NaN);
   if (Number.isNaN(date.getTime())) return '';
-  return date.toLocaleDateString(displayLanguage.value, { year: 'numeric', month: '2-digit', day: '2-digit' });
+  return day(date);
 }

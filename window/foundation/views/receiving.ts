@@ -21,6 +21,8 @@ export function receivingBadge(status: Partial<FullStatus>): Label {
   if (status.reconnecting || status.receivingRetry || degraded) return label('正在重连', 'warning');
   if (receptionReady(status)) return label('正在接收', 'success');
   if (status.running) return label('正在连接', 'warning');
+  // It starts by itself once the login is confirmed.
+  if (status.loginChecking && status.onboardingComplete) return label('正在连接', 'neutral');
   return label(status.connected ? off : '尚未连接', 'neutral');
 }
 

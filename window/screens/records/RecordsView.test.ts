@@ -49,8 +49,10 @@ test('a read that fails is no empty history, and a hint during the first read co
   expect(text()).toContain('Reading local events timed out');
   expect(titles()).toHaveLength(20);
   scripted.answer('api', () => ({ items: [], total: 0, next: null }));
-  await press('Reload for the latest version');
+  scripted.publish('events.changed');
+  await flushPromises();
   expect(text()).toContain('No eligible events yet');
+  expect(text()).not.toContain('timed out');
 });
 
 test('a filter counts once it is applied; new events wait above a later page', async () => {
@@ -140,12 +142,19 @@ test('an uncertain delivery is settled by hand, and what the answer no longer sa
 
 test('an event opened from elsewhere leads to its place in the timeline', async () => {
   const link = { conversation_id: 'c1', entry_id: 'entry-7' };
-  const { store, asked, press, drawer } = await records(({ store, scripted }) => {
+  const { store, scripted, asked, press, drawer } = await records(({ store, scripted }) => {
     store.openEvent('e1', 'entry-7');
     scripted.answer('relationships', () => ({ link }));
   });
   expect(drawer()).toContain('Round once, at the end?');
   expect(asked('relationships')).toEqual([[{ action: 'event-link', event_id: 'e1', entry_id: 'entry-7' }]]);
+  store.state.settings = 'general';
+  for (let count = 0; count < 5; count += 1) scripted.publish('relationships.changed');
+  await flushPromises();
+  expect(asked('relationships')).toHaveLength(1);
+  store.state.settings = '';
+  await flushPromises();
+  expect(asked('relationships')).toHaveLength(2);
   await press('View conversation timeline');
   expect(store.state).toMatchObject({ page: 'relationships', selectedTimelineEntry: link, selectedEvent: null });
 });

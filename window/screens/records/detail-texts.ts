@@ -1,19 +1,22 @@
 import type { ShownEvent, ShownResult } from '../../../app/lib/contracts/artifacts/event-views.js';
-import { displayLanguage, localize } from '../../foundation/translation.js';
+import { dateFormat } from '../../foundation/formats.js';
+import { localize } from '../../foundation/translation.js';
 import { isReminder } from './results.js';
+
+const detailTime = dateFormat({
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
+  hourCycle: 'h23',
+});
 
 /** Numbers are Unix seconds. */
 export function formatDetailTime(value: unknown): string {
   const date = new Date(typeof value === 'number' ? value * 1000 : ((value || NaN) as string));
   if (Number.isNaN(date.getTime())) return localize('尚未记录');
-  const twoDigits = {
-    month: '2-digit',
-    day: '2-digit',
-    hour: '2-digit',
-    minute: '2-digit',
-    second: '2-digit',
-  } as const;
-  return date.toLocaleString(displayLanguage.value, { ...twoDigits, hourCycle: 'h23' });
+  return detailTime(date);
 }
 
 /** One card for each place that the event went to, reminders first. */

@@ -1,9 +1,10 @@
-import { computed, onMounted, onUnmounted, ref, shallowRef, watch } from 'vue';
+import { computed, onUnmounted, ref, shallowRef, watch } from 'vue';
 import type { EventLink } from '../../../app/lib/contracts/artifacts/relationship-views.js';
 import type { ShownEvent, ShownResult } from '../../../app/lib/contracts/artifacts/event-views.js';
 import { errorText } from '../../foundation/errors.js';
 import type { Store } from '../../foundation/store.js';
 import { targetStatusLabel } from '../../foundation/views/connections.js';
+import { useVisiblePageRefresh } from '../../foundation/visible-page-refresh.js';
 
 export type ResolutionOutcome = 'ack' | 'fail' | 'retry';
 
@@ -102,14 +103,8 @@ export function useEventDetail({ api, state, action, openDiagnostics }: Store, r
     openDiagnostics({ task, result: { status: targetStatusLabel(target), error: wait_reason || last_error, updated } });
   }
 
-  let release = () => {};
-  onMounted(() => {
-    release = api.onChanged(({ type }) => (type === 'relationships.changed' ? readLink() : undefined));
-  });
-  onUnmounted(() => {
-    release();
-    close();
-  });
+  useVisiblePageRefresh('records', readLink, { concerned: (type) => type === 'relationships.changed' });
+  onUnmounted(close);
   watch(() => state.version, close);
 
   return {

@@ -56,7 +56,8 @@ export function useEventHistory(store: Store, onRefresh: () => void) {
       outdated.value = false;
     };
     if (!pageIndex.value) firstPage = signature(page.rows);
-    if (outdated.value) change();
+    const moves = rows.value.some(({ id }, index) => id !== page.rows[index]?.id);
+    if (outdated.value || !moves) change();
     else keepPlaceBelowTop(change);
   }
 
@@ -115,6 +116,8 @@ export function useEventHistory(store: Store, onRefresh: () => void) {
         pageIndex.value ? reader.build({ start: null, reads }) : undefined,
       ]);
       if (!current()) return;
+      // Only now there is what the failed read was to bring.
+      if (outdated.value || !rows.value.length) showAbove(error, '');
       show(page);
       if (first && signature(first.rows) !== firstPage) hasNews.value = true;
     },

@@ -81,3 +81,10 @@ test('an event of this computer stands above feedback of the same second', async
   );
   expect(page.rows.map(({ id }) => id)).toEqual(['local', 'feedback']);
 });
+
+test('a service that sends the same page for ever does not hold up the window', async () => {
+  const items = [{ id: 'f1', created_at: 9 }];
+  const stuck: Stream = { canRenew: () => true, read: async () => ({ items, total: 1, next: 'same' }) };
+  const page = await buildEventPage(null, stream([], 20), stuck);
+  expect([page.rows.length, page.next]).toEqual([2, null]);
+});

@@ -76,8 +76,9 @@ export async function buildEventPage(
       position.rows = renewed ? unseen(page.items, position.last, start.boundary) : [...page.items];
       position.total = page.total;
       position.unavailable = page.unavailable ?? false;
-      position.next = page.next || '';
-      position.done = !page.next;
+      // Whoever sends the same page again and again has no more.
+      position.done = !page.next || page.next === position.start;
+      position.next = position.done ? '' : page.next!;
     }
   }
 

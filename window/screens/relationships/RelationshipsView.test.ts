@@ -57,7 +57,9 @@ test('more can be read although records have changed, and a page that is gone is
   scripted.answer('relationships', () => fail('relationship_snapshot_expired'));
   await press('Load more records');
   expect(text()).toContain('Relationship records have changed');
-  expect(rows()).toHaveLength(60);
+  scripted.answer('relationships', scripted.relationships.answer);
+  await press('Retry');
+  expect([rows().length, text().includes('Relationship records have changed')]).toEqual([60, false]);
 });
 
 test('an entry opens in its timeline, and its event leads back to the same entry', async () => {
@@ -111,4 +113,33 @@ test('the list was read behind a timeline only once it is seen again', async () 
   await press('Back to relationships');
   expect(requests().filter(({ action }) => action === 'list')).toHaveLength(4);
   expect(rows()).toHaveLength(41);
+});
+
+test('a reader whose entry is gone stays where it was', async () => {
+  const { scripted, rows, text, requests } = await relationships(({ store }) =>
+    store.openTimelineEntry({ conversation_id: '1'.padStart(64, '0'), entry_id: 'feedback-40' }),
+  );
+  const shown = rows().length;
+  const { answer } = scripted.relationships;
+  scripted.answer('relationships', (request) =>
+    request.entry_id ? fail('relationship_entry_not_found') : answer(request),
+  );
+  scripted.publish('relationships.changed');
+  await flushPromises();
+  expect(requests().at(-1)).toMatchObject({ offset: 30, timeline_view: 'activity' });
+  expect([rows().length, text().includes('Load earlier records')]).toEqual([shown, true]);
+});
+
+test('processing records that cannot be read are not said to be shown', async () => {
+  const { scripted, rows, press, wrapper, requests } = await relationships();
+  await rows()[0]!.trigger('click');
+  await flushPromises();
+  const box = wrapper.find('[role=checkbox]');
+  scripted.answer('relationships', () => fail('relationship_storage_invalid'));
+  await box.trigger('click');
+  await flushPromises();
+  expect(box.attributes('aria-checked')).toBe('false');
+  scripted.answer('relationships', scripted.relationships.answer);
+  await press('Load more records');
+  expect(requests().at(-1)).toMatchObject({ offset: 30, timeline_view: 'activity' });
 });

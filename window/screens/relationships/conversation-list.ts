@@ -50,6 +50,7 @@ export function useConversationList({ api }: Store) {
   }
 
   const load = () => attempt(async () => [await read(0)]);
+  const readAgain = () => readPages(reader, { before: 0, after: Math.max(0, pages.value.length - 1) });
 
   function apply() {
     applied.value = { ...form, ...localDays(form) };
@@ -68,6 +69,8 @@ export function useConversationList({ api }: Store) {
     loading,
     error,
     load,
+    /** What is shown is read once more, after a failure. */
+    retry: () => attempt(readAgain),
     apply,
     clear() {
       Object.assign(form, noFilter);
@@ -86,7 +89,7 @@ export function useConversationList({ api }: Store) {
     /** Reads again what is shown. The reader notices only what has changed. */
     async refresh() {
       const own = reads;
-      const answer = await readPages(reader, { before: 0, after: Math.max(0, pages.value.length - 1) });
+      const answer = await readAgain();
       if (own !== reads) return;
       error.value = '';
       await keepPlace(() => (pages.value = answer));

@@ -6,8 +6,8 @@ import type {
 import { linkedEventID, relationshipTimestamp } from '../../../app/lib/domain/artifacts/relationship-timeline.js';
 import type { Course } from '../../components/Thread.vue';
 import { deliveryStatusLabels } from '../../foundation/catalogues.js';
-import { formatShortTime } from '../../foundation/formats.js';
-import { displayLanguage, localize, writtenText } from '../../foundation/translation.js';
+import { dateFormat, formatShortTime } from '../../foundation/formats.js';
+import { localize, writtenText } from '../../foundation/translation.js';
 import type { Node } from './timeline.js';
 
 type Relationship = RelationshipDetail['relationships'][number];
@@ -46,17 +46,19 @@ export const fullTime = (at: number | null) => (at === null ? localize('时间�
 
 export const entryTime = (entry: ShownEntry) => fullTime(relationshipTimestamp(entry).at);
 
+const day = dateFormat({ year: 'numeric', month: 'long', day: 'numeric' });
+const clock = dateFormat({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+
 export function dayText(entry: ShownEntry): string {
   const { at } = relationshipTimestamp(entry);
   if (at === null) return localize('时间未记录');
-  return new Date(at).toLocaleDateString(displayLanguage.value, { year: 'numeric', month: 'long', day: 'numeric' });
+  return day(at);
 }
 
 export function clockText(entry: ShownEntry): string {
   const { at } = relationshipTimestamp(entry);
   if (at === null) return '—';
-  const twoDigits = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;
-  return new Date(at).toLocaleTimeString(displayLanguage.value, twoDigits);
+  return clock(at);
 }
 
 /** Titles of feedback are the platform's wording; all others are ours. */

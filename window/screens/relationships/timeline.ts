@@ -7,7 +7,7 @@ import type {
   TimelineView,
 } from '../../../app/lib/contracts/artifacts/relationship-views.js';
 import { relationshipTimeline } from '../../../app/lib/domain/artifacts/relationship-timeline.js';
-import { errorText } from '../../foundation/errors.js';
+import { errorCode, errorText } from '../../foundation/errors.js';
 import { firstVisiblePlace, keepPlace, showAbove } from '../../foundation/keep-place.js';
 import type { Store } from '../../foundation/store.js';
 import { pageSize } from './conversation-list.js';
@@ -67,6 +67,20 @@ export function useTimeline({ api }: Store) {
   const at = (offset: number, revision: number) => read({ offset, snapshot_at: revision });
   const firstPage = () => read(focused.value ? { entry_id: focused.value } : {});
 
+  /** A page that is shown, as it is now: the one that holds the entry, or what stands there if the entry is gone. */
+  async function renew({ previous }: Page, entry: string): Promise<Page> {
+    if (entry) {
+      try {
+        const page = await read({ entry_id: entry });
+        // It may only have become a processing record, and then the answer would show all of them.
+        if (page.timeline_view === view.value) return page;
+      } catch (failure) {
+        if (errorCode(failure) !== 'relationship_entry_not_found') throw failure;
+      }
+    }
+    return read({ offset: previous === null ? 0 : previous + pageSize });
+  }
+
   /** The pages that are shown, and `more` of them at one end, as they are now. */
   async function readAgain(more: { before?: number; after?: number } = {}): Promise<Page[]> {
     const place = firstVisiblePlace();
@@ -74,12 +88,14 @@ export function useTimeline({ api }: Store) {
       0,
       pages.value.findIndex((page) => page.nodes.some(({ id }) => id === place)),
     );
-    const entry = pages.value[index]?.nodes.find(({ id }) => id === place)?.entries[0]?.id;
+    const page = pages.value[index];
+    const lead = page?.nodes.find(({ id }) => id === place)?.entries[0]?.id ?? '';
+    const entry = pages.value.length > 1 ? lead : focused.value;
     const after = pages.value.length - 1 - index + (more.after ?? 0);
     // Whoever has read to the end still sees the end.
     const isAtEnd = pages.value.at(-1)?.next === null;
     return readPages(
-      { at, first: () => (pages.value.length > 1 && entry ? read({ entry_id: entry }) : firstPage()) },
+      { at, first: () => (page ? renew(page, entry) : firstPage()) },
       { before: index + (more.before ?? 0), after: isAtEnd ? Math.max(after, mostPages - 1 - index) : after },
     );
   }
@@ -120,6 +136,7 @@ export function useTimeline({ api }: Store) {
         return [await firstPage()];
       } catch (failure) {
         if (focused.value) pages.value = [];
+        else view.value = pages.value[0]?.timeline_view ?? view.value;
         throw failure;
       }
     });
@@ -167,6 +184,8 @@ export function useTimeline({ api }: Store) {
     previous: computed(() => (pages.value[0]?.previous ?? null) !== null),
     next: computed(() => (pages.value.at(-1)?.next ?? null) !== null),
     load,
+    /** What is shown is read once more, after a failure. */
+    retry: () => (pages.value.length > 1 ? attempt(readAgain) : load()),
     loadMore,
     close,
     open(id: string, entry = '') {

@@ -11,6 +11,7 @@ function setUp(summary: unknown) {
       get epoch() {
         return state.epoch;
       },
+      update: vi.fn(async () => {}),
     },
     loginSession: { isCurrent: () => state.current, state: { connected: true, rejected: false, revision: 3 } },
     api: vi.fn(async (_path: string): Promise<any> => summary),

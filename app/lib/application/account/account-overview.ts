@@ -4,7 +4,7 @@ import { Failure } from '../../contracts/failure.js';
 import type { DisplayLocale, ProfileView } from '../../contracts/profile.js';
 
 interface Dependencies {
-  account: Pick<AccountService, 'profile' | 'epoch'>;
+  account: Pick<AccountService, 'profile' | 'epoch' | 'update'>;
   loginSession: Pick<LoginSession, 'isCurrent' | 'state'>;
   api: ServiceCall;
   preferences: {
@@ -36,7 +36,10 @@ export function createAccountOverview({ account, loginSession, api, preferences,
       const revision = preferences.localeObservationRevision();
       const { summary, profile, epoch, isCurrent } = await query();
       await preferences.observeLocale(summary?.locale, profile, epoch, revision);
-      if (isCurrent()) avatar.set(summary?.user?.avatarUrl, loginSession.state.revision);
+      if (!isCurrent()) return;
+      avatar.set(summary?.user?.avatarUrl, loginSession.state.revision);
+      const name = summary?.user?.name;
+      if (name !== profile?.accountName) await account.update((latest) => ({ ...latest, accountName: name }));
     },
   };
 }

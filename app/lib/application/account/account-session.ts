@@ -121,6 +121,7 @@ export function createAccountService(deps: Dependencies): AccountService {
       breakFence(refusal);
       lifecycle.invalidated();
     },
+    onChecked: presentation.changed,
   });
 
   async function verifyOwner(owner: Profile, signal?: AbortSignal): Promise<void> {

@@ -9,13 +9,15 @@ function prepared() {
   };
   const proofs: { resolve(): void; reject(error: Error): void }[] = [];
   const onInvalidated = vi.fn();
+  const onChecked = vi.fn();
   const session = createCredentialSession({
     getProfile: () => current.profile,
     verify: () => new Promise<void>((resolve, reject) => proofs.push({ resolve, reject })),
     onInvalidated,
+    onChecked,
   });
   const change = (profile: Partial<Owner>) => (current.profile = { ...current.profile!, ...profile });
-  return { session, proofs, onInvalidated, change, current };
+  return { session, proofs, onInvalidated, onChecked, change, current };
 }
 
 test('many ask, one verification answers', async () => {
@@ -23,7 +25,7 @@ test('many ask, one verification answers', async () => {
   const { revision } = session.state;
   const asked = [session.ensure(), session.ensure(), session.ensure()];
   await expect.poll(() => proofs.length).toBeGreaterThan(0);
-  expect(session.verificationPending).toBe(true);
+  expect(session.checked).toBe(false);
   proofs[0]!.resolve();
   await Promise.all(asked);
   await session.ensure();
@@ -32,6 +34,21 @@ test('many ask, one verification answers', async () => {
 
   change({ deviceId: 'routed' });
   expect(session.state).toEqual({ connected: true, rejected: false, revision: revision + 1 });
+});
+
+test('a check without an answer is news once, and an answer after it again', async () => {
+  const { session, proofs, onChecked } = prepared();
+  const check = async (settle: (proof: (typeof proofs)[number]) => void) => {
+    const asked = session.ensure().catch(() => {});
+    await expect.poll(() => proofs).toHaveLength(1);
+    settle(proofs.pop()!);
+    await asked;
+    return [session.checked, session.state.connected, onChecked.mock.calls.length];
+  };
+  const fail = (proof: (typeof proofs)[number]) => proof.reject(new Failure('service_timeout'));
+  expect(await check(fail)).toEqual([true, false, 1]);
+  expect(await check(fail)).toEqual([true, false, 1]);
+  expect(await check((proof) => proof.resolve())).toEqual([true, true, 2]);
 });
 
 test('a proof for the old key says nothing about the new one', async () => {
@@ -61,7 +78,7 @@ test.each([
   expect(session.reject(error, current.profile!)).toBe(false);
   expect(session.state).toEqual({ connected: false, rejected: rejects, revision: revision + Number(rejects) });
   expect(onInvalidated).toHaveBeenCalledTimes(Number(rejects));
-  expect(session.verificationPending).toBe(false);
+  expect(session.checked).toBe(true);
 
   const old = current.profile!;
   change({ key: 'second' });

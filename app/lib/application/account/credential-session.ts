@@ -8,6 +8,8 @@ interface Dependencies {
   verify: (owner: Owner) => Promise<void>;
   /** The service refused the current login. */
   onInvalidated: (refusal: Error) => void;
+  /** The service accepted the stored login, or for the first time couldn't be asked. */
+  onChecked: () => void;
 }
 
 type Possible = Owner | null | undefined;
@@ -22,17 +24,18 @@ function sameCredential(a: Possible, b: Possible): boolean {
 }
 
 /** A stored login is no proof that it still holds. This keeps the verdict, and gets it with one verification at a time. */
-export function createCredentialSession({ getProfile, verify, onInvalidated }: Dependencies): LoginSession {
+export function createCredentialSession({ getProfile, verify, onInvalidated, onChecked }: Dependencies): LoginSession {
   let credential: Owner | null = null;
   let verified = false;
   let rejected = false;
+  let checked = false;
   let pending: Promise<void> | null = null;
   let revision = 0;
 
   function synchronise(): Owner | null {
     const profile = getProfile();
     if ((profile || credential) && !sameCredential(profile, credential)) {
-      if (!sameLogin(profile, credential)) verified = rejected = false;
+      if (!sameLogin(profile, credential)) verified = rejected = checked = false;
       pending = null;
       revision++;
     }
@@ -61,14 +64,19 @@ export function createCredentialSession({ getProfile, verify, onInvalidated }: D
 
   async function verification(owner: Owner): Promise<void> {
     const started = revision;
+    const stillAsked = () => isCurrent(owner) && revision === started;
     // `verify` may ask for this session, which must already know that a verification is in flight.
     await Promise.resolve();
     try {
       await verify(owner);
-      if (!isCurrent(owner) || revision !== started) throw new Failure('selected_service_or_space_changed');
-      verified = true;
+      if (!stillAsked()) throw new Failure('selected_service_or_space_changed');
+      verified = checked = true;
+      onChecked();
     } catch (error) {
-      reject(error, owner);
+      if (!reject(error, owner) && !checked && stillAsked()) {
+        checked = true;
+        onChecked();
+      }
       throw error;
     }
   }
@@ -76,7 +84,7 @@ export function createCredentialSession({ getProfile, verify, onInvalidated }: D
   function reject(error: unknown, owner: Possible): boolean {
     if (!loginRejected(error) || !isCurrent(owner) || rejected) return false;
     verified = false;
-    rejected = true;
+    rejected = checked = true;
     revision++;
     onInvalidated(error as Error);
     return true;
@@ -87,8 +95,9 @@ export function createCredentialSession({ getProfile, verify, onInvalidated }: D
       synchronise();
       return { connected: verified && !rejected, rejected, revision };
     },
-    get verificationPending() {
-      return pending !== null;
+    get checked() {
+      synchronise();
+      return checked;
     },
     isCurrent,
     assert() {
@@ -99,7 +108,7 @@ export function createCredentialSession({ getProfile, verify, onInvalidated }: D
     ensure,
     accept(owner) {
       if (!isCurrent(owner)) throw new Failure('selected_service_or_space_changed');
-      verified = true;
+      verified = checked = true;
       rejected = false;
       pending = null;
       revision++;

@@ -29,6 +29,7 @@ async function setUp() {
     stopReceiver: async () => {},
     assertAvailable: () => {},
     changed,
+    log: async () => {},
     timers: clock.timers,
   });
   onTestFinished(login.cancel);
@@ -84,7 +85,9 @@ test('starting over gives up the page that waited', async () => {
   await login.execute();
   const old = await callback();
   await login.execute({ action: 'restart' });
-  await expect(fetch(old)).rejects.toThrow();
+  // The new page's port can be the old one again: then it answers, and takes nothing.
+  const answer = await fetch(old).catch(() => undefined);
+  expect([undefined, 400]).toContain(answer?.status);
   expect((await fetch(await callback())).status).toBe(200);
   expect(connect).toHaveBeenCalledOnce();
 });

@@ -1,5 +1,6 @@
 import type { AuthorizeBody, OfficialAuthorizationClient } from '../../clients/account/official.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
+import type { Log } from '../../contracts/log.js';
 import { systemTimers, type Timers } from '../../contracts/time.js';
 import type {
   AuthorizationListener,
@@ -25,6 +26,7 @@ interface Dependencies {
   stopReceiver: () => Promise<unknown>;
   assertAvailable: () => void;
   changed: () => void;
+  log: Log;
   timers?: Timers;
 }
 
@@ -118,6 +120,8 @@ export function createOfficialAuthorization(deps: Dependencies) {
       if (attempts.isCurrent(attempt)) {
         const limited = codeOf(failure) === 'device_limit_exceeded';
         error = limited ? 'device_limit_exceeded' : 'official_authorization_failed';
+        // The browser and the window only learn that it failed.
+        void deps.log('authorization', error, { error: codeOf(failure) });
       }
       return 'failed';
     } finally {

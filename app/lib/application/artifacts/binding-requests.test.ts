@@ -201,10 +201,11 @@ describe('a sync', () => {
     expect(calls()).toHaveLength(3);
   });
 
-  test('tells the service of a deletion until it has confirmed', async () => {
+  test('tells the service of a deletion until it has confirmed, if need be under a new identity', async () => {
     const { binding_id } = await bind();
-    store.beginArtifactDeletion(statePath, desktop.identity.device, binding_id);
-    const job = () => store.listArtifactDeletions(statePath, desktop.identity.device)[0];
+    const { device } = desktop.identity;
+    store.beginArtifactDeletion(statePath, device, binding_id);
+    const job = () => store.listArtifactDeletions(statePath, device)[0];
     service.control.fail({ path: '/api/v1/artifact-bindings/disable', fault: broken });
     await syncArtifactDeletions(context());
     expect(job()).toMatchObject({ remote_complete: 0, error: 'relationship_cleanup_pending' });
@@ -214,6 +215,8 @@ describe('a sync', () => {
     });
     await syncArtifactDeletions({ ...context(), send: early });
     expect(job()).toMatchObject({ remote_complete: 0, error: 'artifact_binding_response_mismatch' });
+    service.control.revokeRoutes();
+    desktop = await knownDevice(service);
     await syncArtifactDeletions(context());
     expect(job()).toMatchObject({ remote_complete: 1, error: '', request: null });
     expect(service.control.bindings()[0]!.status).toBe('disabled');

@@ -5,7 +5,7 @@ import {
   artifactDeletionError,
   finishArtifactDeletion,
   listArtifactBindings,
-  listArtifactDeletions,
+  unconfirmedArtifactDeletions,
 } from '../../repositories/artifacts/artifact-store.js';
 import { callFor, retainFailure, settle, type BindingContext } from './binding-calls.js';
 
@@ -70,11 +70,13 @@ function unlessOvertaken(save: () => void): void {
   }
 }
 
+type DeletionContext = Omit<BindingContext, 'device'>;
+
 /** Tells the service of deleted bindings until it has confirmed each. */
-export async function syncArtifactDeletions(request: BindingContext): Promise<void> {
-  const { statePath, device, assertCurrent } = request;
-  for (const job of listArtifactDeletions(statePath, device)) {
-    if (job.remote_complete || !job.request) continue;
+export async function syncArtifactDeletions(request: DeletionContext): Promise<void> {
+  const { statePath, assertCurrent } = request;
+  for (const job of unconfirmedArtifactDeletions(statePath)) {
+    const { device_id, binding_id } = job;
     assertCurrent();
     try {
       await disable(request, job);
@@ -82,14 +84,14 @@ export async function syncArtifactDeletions(request: BindingContext): Promise<vo
       assertCurrent();
       const mismatch = 'artifact_binding_response_mismatch';
       const code = codeOf(error) === mismatch ? mismatch : 'relationship_cleanup_pending';
-      artifactDeletionError(statePath, device, job.binding_id, code);
+      artifactDeletionError(statePath, device_id, binding_id, code);
       continue;
     }
-    finishArtifactDeletion(statePath, device, job.binding_id, true);
+    finishArtifactDeletion(statePath, device_id, binding_id, true);
   }
 }
 
-async function disable({ send, assertCurrent }: BindingContext, job: ArtifactDeletion): Promise<void> {
+async function disable({ send, assertCurrent }: DeletionContext, job: ArtifactDeletion): Promise<void> {
   const receipt = await send('/api/v1/artifact-bindings/disable', JSON.parse(job.request!));
   assertCurrent();
   if (receiptStatus(receipt, job) !== 'disabled') throw new Failure('artifact_binding_response_mismatch');

@@ -5,6 +5,7 @@ import {
   timelineOrder,
 } from '../../domain/artifacts/relationship-timeline.js';
 import { activityNodes, type ActivityNodes } from '../../domain/artifacts/timeline-pages.js';
+import { sorted } from '../../domain/sorted.js';
 import { createPace } from '../../host/pace.js';
 import type { ConversationData, RelationsRepository } from '../../repositories/relations/relations-sqlite.js';
 import { readTimeline } from '../../repositories/relations/timeline-sqlite.js';
@@ -85,7 +86,7 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
       if (pace.due) await pace.rest();
       groups.get(eventOf(entry))?.push(entry);
     }
-    const placed = changed ? known.placed.filter(({ node }) => !touched.has(eventOf(node.entries[0]!))) : [];
+    let placed = changed ? known.placed.filter(({ node }) => !touched.has(eventOf(node.entries[0]!))) : [];
     const steps = changed ? known.timeline.activity.steps : new WeakMap<TimelineEntry, TimelineEntry[]>();
     for (const group of groups.values()) {
       if (pace.due) await pace.rest();
@@ -95,8 +96,7 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
       const active = new Map(activity.nodes.map((node) => [node.id, node]));
       for (const node of nodes) placed.push({ node, active: active.get(node.id) });
     }
-    if (pace.due) await pace.rest();
-    placed.sort((a, b) => timelineOrder(a.node.entries[0]!, b.node.entries[0]!));
+    placed = await sorted(placed, pace, (a, b) => timelineOrder(a.node.entries[0]!, b.node.entries[0]!));
     const timeline = {
       nodes: placed.map(({ node }) => node),
       activity: { nodes: placed.flatMap(({ active }) => active ?? []), steps },

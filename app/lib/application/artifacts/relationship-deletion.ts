@@ -4,7 +4,9 @@ import { Failure } from '../../contracts/failure.js';
 import { conversation } from '../../domain/artifacts/relationship-projection.js';
 import { isHex } from '../../domain/ids.js';
 import { createSerialQueue } from '../../domain/serial-queue.js';
+import { createDatabaseMemory } from '../../host/database-memory.js';
 import type { ArtifactRouting } from '../../repositories/artifacts/artifact-routing.js';
+import { artifactDatabaseFile } from '../../repositories/artifacts/artifact-store.js';
 import type { RelationsRepository } from '../../repositories/relations/relations-sqlite.js';
 
 type DeletionContext = Pick<DomainContext, 'statePath' | 'device' | 'assertCurrent' | 'fence'>;
@@ -16,12 +18,13 @@ export type RelationshipDeletion = ReturnType<typeof createRelationshipDeletion>
  * the steps after that can be repeated until all have succeeded, also by a later run of the application.
  */
 export function createRelationshipDeletion(
-  relations: Pick<RelationsRepository, 'purge' | 'deletionScope'>,
+  relations: Pick<RelationsRepository, 'purge' | 'deletionScope' | 'sameArtifact'>,
   bindings: ArtifactRouting,
 ) {
   // The Bridge settles one deletion at a time.
   const queue = createSerialQueue();
   let usersWaiting = 0;
+  const remembered = createDatabaseMemory<ArtifactDeletion[]>();
 
   const settle = (context: DeletionContext, id: string) =>
     queue.add(async () => {
@@ -48,12 +51,11 @@ export function createRelationshipDeletion(
    * A relationship from before this computer got its present identity. Nothing is delivered to it any more,
    * and its binding may have been replaced.
    */
-  function forget({ statePath, device }: DeletionContext, id: string): boolean {
+  function forget({ statePath, device }: DeletionContext, id: string): void {
     const binding = bindings.find(statePath, id);
     if (binding) bindings.begin(statePath, binding.device_id, id);
-    const forgotten = relations.purge(statePath, device, id);
+    relations.purge(statePath, device, id);
     if (binding) bindings.finish(statePath, binding.device_id, id);
-    return forgotten;
   }
 
   function isOwn({ statePath, device }: DeletionContext) {
@@ -62,12 +64,26 @@ export function createRelationshipDeletion(
     return (id: string) => own.has(id);
   }
 
+  /** Takes them all out of service. Gives the jobs that are still to be settled. */
+  function begin(context: DeletionContext, ids: readonly string[]): ArtifactDeletion[] {
+    const own = isOwn(context);
+    const jobs = bindings.beginMany(context.statePath, context.device, ids.filter(own));
+    for (const id of ids) if (!own(id)) forget(context, id);
+    return jobs;
+  }
+
   return {
     async deleteManagedRelationship(context: DeletionContext, { id, confirm }: { id?: unknown; confirm?: unknown }) {
       if (confirm !== true || !isHex(id, 32)) throw new Failure('invalid_relationship_request');
-      context.assertCurrent();
-      if (isOwn(context)(id)) await settleAll(context, [bindings.begin(context.statePath, context.device, id)]);
-      else if (!forget(context, id)) throw new Failure('relationship_not_found');
+      const { statePath, device, assertCurrent } = context;
+      assertCurrent();
+      const saved = relations.sameArtifact(statePath, device, id);
+      if (saved.length === 0 && !isOwn(context)(id)) throw new Failure('relationship_not_found');
+      const present = bindings
+        .list(statePath, device)
+        .filter(({ object }) => object.externalId === saved[0]?.artifact_id)
+        .map(({ origin }) => origin.id);
+      await settleAll(context, begin(context, [...new Set([id, ...present, ...saved.map((one) => one.id)])]));
       return { deleted: true as const, id };
     },
 
@@ -86,9 +102,7 @@ export function createRelationshipDeletion(
       const { saved, exists } = relations.deletionScope(statePath, device, conversation_id);
       if (own.length === 0 && !exists) throw new Failure('relationship_not_found');
       const ids = [...new Set([...own, ...saved.map(({ id }) => id)])];
-      const current = ids.filter(isOwn(context));
-      const jobs = bindings.beginMany(statePath, device, current);
-      for (const id of ids) if (!current.includes(id)) forget(context, id);
+      const jobs = begin(context, ids);
       try {
         await settleAll(context, jobs);
       } catch (error) {
@@ -104,7 +118,8 @@ export function createRelationshipDeletion(
       const { statePath, device, assertCurrent } = context;
       if (usersWaiting > 0) return;
       const failures: unknown[] = [];
-      for (const { binding_id, local_complete } of bindings.deletions(statePath, device)) {
+      const jobs = remembered([artifactDatabaseFile(statePath)], device, () => bindings.deletions(statePath, device));
+      for (const { binding_id, local_complete } of jobs) {
         if (local_complete) continue;
         try {
           await settle(context, binding_id);

@@ -89,7 +89,7 @@ export function createRelationshipQuery(relations: RelationsRepository) {
       ...page,
       conversation: data.conversation,
       relationships: own,
-      relationship_count: relationships.length,
+      relationship_count: artifacts.length,
       artifacts: artifacts.filter(({ id }) => made.has(id)),
       entries,
       total: timeline.total,

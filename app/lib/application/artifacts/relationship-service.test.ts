@@ -98,22 +98,23 @@ describe('deleting', () => {
     expect(fenced).toHaveLength(3);
   });
 
-  test('what an earlier identity of this computer left can be deleted too', async () => {
+  test('what an earlier identity of this computer left can be deleted too, with what replaced it', async () => {
     await receiveFeedback();
-    const [replaced, gone] = [0, 1].map((number) => store.readArtifactBindingByID(statePath, bindingName(number))!);
-    store.replaceArtifactBinding(
-      statePath,
-      { ...replaced!, origin: { ...replaced!.origin, id: bindingName(9) } },
-      replaced!,
+    const [replaced, ...gone] = [0, 1, 2].map((number) =>
+      store.readArtifactBindingByID(statePath, bindingName(number))!,
     );
-    store.replaceArtifactBinding(statePath, { ...gone!, device_id: 'device-0' }, gone!);
-    fence = async (id) => expect(id).toBe(bindingName(9));
+    const present = { ...replaced!, origin: { ...replaced!.origin, id: bindingName(9) } };
+    store.replaceArtifactBinding(statePath, present, replaced!);
+    for (const one of gone) store.replaceArtifactBinding(statePath, { ...one, device_id: 'device-0' }, one);
+    const fenced: string[] = [];
+    fence = async (id) => void fenced.push(id);
 
-    expect(await deletion.deleteManagedRelationship(context(), { id: bindingName(1), confirm: true })).toBeTruthy();
-    expect(store.readArtifactBindingByID(statePath, bindingName(1))).toBeNull();
-    expect(related()).toEqual([0, 2].map(bindingName).sort());
+    await service().execute({ action: 'delete', id: bindingName(0), ...confirmed });
+    expect([related(), fenced]).toEqual([[1, 2].map(bindingName).sort(), [bindingName(9)]]);
+    await service().execute({ action: 'delete', id: bindingName(2), ...confirmed });
     await service().execute({ action: 'delete', conversation_id: conversationId, ...confirmed });
-    expect(related()).toEqual([bindingName(2)]);
+    expect([related(), fenced]).toEqual([[], [bindingName(9)]]);
+    for (const number of [1, 2, 9]) expect(store.readArtifactBindingByID(statePath, bindingName(number))).toBeNull();
   });
 
   test.each([

@@ -14,7 +14,7 @@ function setUp(deps: Partial<Dependencies> = {}) {
   const pluginCheck = vi.fn(async () => {});
   const probes = createStatusProbes({
     account,
-    loginSession: { state: login, verificationPending: false, ensure: async () => {} },
+    loginSession: { state: login, ensure: async () => {} },
     async runtimeSummary(record) {
       await new Promise<void>((resolve) => void summaries.push(resolve));
       return Object.keys(record ?? {}).map((runtime) => ({ runtime }) as RuntimeRow);
@@ -69,18 +69,6 @@ it('keeps the result of one account from the next', async () => {
   await earlier;
   account.epoch++;
   expect(names()).toEqual([]);
-});
-
-it.each([
-  [false, true],
-  [true, false],
-])('tells a failed login check (rejected: %s) from a rejected key', async (rejected, loginCheckFailed) => {
-  const login = { connected: false, rejected, revision: 1 };
-  const ensure = () => Promise.reject(new Error('service_network_unavailable'));
-  const { refresh, summary } = setUp({ loginSession: { state: login, verificationPending: false, ensure } });
-  const refreshing = refresh();
-  await summary();
-  expect(await refreshing).toMatchObject({ loginCheckFailed });
 });
 
 it('forgives an inspection that an agent overtook, but no other failure', async () => {

@@ -1,20 +1,18 @@
 import type { AccountService, LoginSession } from '../../contracts/account.js';
 import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import { codeOf } from '../../contracts/failure.js';
-import { systemTimers, type TimerHandle, type Timers } from '../../contracts/time.js';
 import type { ProfileView } from '../../contracts/profile.js';
 
 type Runtimes = ProfileView['runtimes'];
 
 interface ProbesSnapshot {
+  /** Of the current account; empty until they were read. */
   runtimes: RuntimeRow[];
-  /** The last login check failed for another reason than a rejected key. */
-  loginCheckFailed: boolean;
 }
 
 export interface Dependencies {
   account: Pick<AccountService, 'profile' | 'epoch'>;
-  loginSession: Pick<LoginSession, 'state' | 'ensure' | 'verificationPending'>;
+  loginSession: Pick<LoginSession, 'state' | 'ensure'>;
   runtimeSummary(runtimes: Runtimes): Promise<RuntimeRow[]>;
   pluginUpdates: { check(): Promise<unknown> };
   nativeUpdates: { probe(key: string, runtimes: Runtimes, rows: RuntimeRow[]): void };
@@ -24,7 +22,6 @@ export interface Dependencies {
   installationRunning(): boolean;
   inspectAgent(): unknown;
   changed(): void;
-  timers?: Pick<Timers, 'setTimeout' | 'clearTimeout'>;
 }
 
 interface Refresh {
@@ -36,18 +33,15 @@ interface Refresh {
   done: Promise<void>;
 }
 
-/** How long anybody waits for the service to confirm the login, and for a check that was begun before. */
-const patience = { fresh: 4000, begun: 1000 };
-
-/** Keeps what the status record shows of logins and agents fresh, one account and one runtimes record at a time. */
+/** Keeps what the status record shows of agents fresh, one account and one runtimes record at a time. */
 export function createStatusProbes(deps: Dependencies) {
-  const { account, loginSession, eligible, timers = systemTimers } = deps;
+  const { account, loginSession, eligible } = deps;
   let accepted: { epoch: number; runtimes: Runtimes; snapshot: ProbesSnapshot } | null = null;
   let running: Refresh | null = null;
 
   function snapshot(): ProbesSnapshot {
     const current = accepted?.epoch === account.epoch && accepted.runtimes === account.profile?.runtimes;
-    return accepted && current ? accepted.snapshot : { runtimes: [], loginCheckFailed: false };
+    return accepted && current ? accepted.snapshot : { runtimes: [] };
   }
 
   async function refresh({ updates = true } = {}): Promise<ProbesSnapshot> {
@@ -76,7 +70,8 @@ export function createStatusProbes(deps: Dependencies) {
   }
 
   async function readProbes(probe: Refresh) {
-    const loginCheckFailed = account.profile !== null && !(await loginChecked());
+    // Whoever needs the login waits for it, and not for this.
+    loginSession.ensure().catch(() => {});
     const runtimes = account.profile?.runtimes;
     probe.runtimes = runtimes;
     const rows = await deps.runtimeSummary(runtimes);
@@ -87,31 +82,13 @@ export function createStatusProbes(deps: Dependencies) {
     if (!current()) return;
     if (pluginIdle()) await inspectAgent();
     if (!current()) return;
-    accepted = { epoch: probe.epoch, runtimes, snapshot: { runtimes: rows, loginCheckFailed } };
+    accepted = { epoch: probe.epoch, runtimes, snapshot: { runtimes: rows } };
     deps.changed();
 
     if (!probe.updates || !pluginIdle()) return;
     deps.nativeUpdates.probe(`${probe.epoch}:${deps.accountBinding()}`, runtimes, rows);
     await deps.pluginUpdates.check();
     if (eligibleStill()) deps.changed();
-  }
-
-  /** False when nobody knows yet; an answer that comes later shows with the next refresh. */
-  async function loginChecked(): Promise<boolean> {
-    const longest = loginSession.verificationPending ? patience.begun : patience.fresh;
-    const check = loginSession.ensure().then(
-      () => true,
-      () => loginSession.state.rejected,
-    );
-    let timer: TimerHandle | undefined;
-    const late = new Promise<'late'>((resolve) => {
-      timer = timers.setTimeout(() => resolve('late'), longest);
-    });
-    const checked = await Promise.race([check, late]);
-    if (timer) timers.clearTimeout(timer);
-    if (checked !== 'late') return checked;
-    check.then(() => refresh({ updates: false })).catch(() => {});
-    return false;
   }
 
   async function inspectAgent() {

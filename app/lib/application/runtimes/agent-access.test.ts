@@ -35,6 +35,7 @@ function desktop({ runtimes = { one: codex } } = {}) {
   const receiver = {
     bridge: {} as object | null,
     bridgeBusy: false,
+    routes: { openClaw: false, instances: ['one'] },
     starting: null as object | null,
     stopping: false,
     startupRecovery: null,
@@ -45,6 +46,7 @@ function desktop({ runtimes = { one: codex } } = {}) {
     start: vi.fn(async (manual: boolean) => {
       calls.push(`start ${manual}`);
       receiver.bridge = {};
+      receiver.routes = await access.receiving(receiver.deviceCapabilities);
     }),
     async stop(remember: boolean) {
       calls.push(`stop ${remember}`);
@@ -197,6 +199,29 @@ test('a connection that proves itself reaches the running receiver once, when no
   await access.refreshVerifiedRoutes();
   expect(calls).toEqual(['stop false', 'start false']);
   await expect(access.verifyNativeConnection(context, native)).resolves.toBe(false);
+});
+
+test('an agent that was closed when the receiver started reaches it when it is back', async () => {
+  const known = { ...codex, connections: { cli: { enabled: true, verified: true } } };
+  const { access, receiver, calls, context } = desktop({ runtimes: { one: known } });
+  const row = { runtime: 'codex', instanceId: 'one', enabled: true, ready: false } as RuntimeRow;
+  receiver.routes = { openClaw: true, instances: [] };
+  access.noticeReady([row]);
+  await access.refreshVerifiedRoutes();
+  expect(calls).toEqual([]);
+
+  const back = ['stop false', 'start false'];
+  for (let looks = 0; looks < 2; looks++) {
+    access.noticeReady([{ ...row, ready: true }]);
+    await access.refreshVerifiedRoutes();
+    expect(calls).toEqual(back);
+  }
+
+  // Its next binding tells sooner than the regular look.
+  receiver.routes = { openClaw: true, instances: [] };
+  await access.verifyNativeConnection(context, native);
+  await access.refreshVerifiedRoutes();
+  expect(calls).toEqual([...back, ...back]);
 });
 
 test.each([

@@ -6,7 +6,7 @@ import { latestRecord } from '../../domain/openclaw/integration.js';
 import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
 import { receivingAgents, type ReceivingAgents } from '../../domain/runtimes/receiving-agents.js';
 import { createConnectionVerification } from './connection-verification.js';
-import { createReceiverChanges, type ReceiverChangesDependencies } from './receiver-changes.js';
+import { createReceiverChanges, type ChangeContext, type ReceiverChangesDependencies } from './receiver-changes.js';
 
 export interface Dependencies extends ReceiverChangesDependencies {
   account: AccountService;
@@ -25,16 +25,32 @@ export interface Dependencies extends ReceiverChangesDependencies {
   runtimeSummary(runtimes: ProfileView['runtimes']): Promise<RuntimeRow[]>;
 }
 
+type ServiceCapabilities = Readonly<Record<string, unknown>> | null;
+
 /** Decides which agents receive feedback, and lets no change of them meet a receiver at work. */
 export function createAgentAccess(deps: Dependencies) {
   const { account, operations, lifecycle, receiver, openclaw } = deps;
   let agent = '';
 
-  async function receiving(capabilities: Readonly<Record<string, unknown>> | null): Promise<ReceivingAgents> {
+  async function receiving(capabilities: ServiceCapabilities): Promise<ReceivingAgents> {
+    return receivingAmong(await deps.runtimeSummary(account.profile?.runtimes), capabilities);
+  }
+
+  function receivingAmong(rows: readonly RuntimeRow[], capabilities: ServiceCapabilities): ReceivingAgents {
     const { profile } = account;
-    const rows = await deps.runtimeSummary(profile?.runtimes);
     const integration = latestRecord(openclaw.health(), profile);
     return receivingAgents({ agent, openClawPaused: profile?.openClawPaused, integration }, rows, capabilities);
+  }
+
+  function contextOf(owner: ProfileView): ChangeContext {
+    const { epoch } = account;
+    const isCurrent = () => account.epoch === epoch && account.session.isCurrent(owner);
+    return {
+      epoch,
+      assertCurrent() {
+        if (!isCurrent()) throw new Failure('selected_service_or_space_changed');
+      },
+    };
   }
 
   const changes = createReceiverChanges(deps, receiving);
@@ -66,6 +82,15 @@ export function createAgentAccess(deps: Dependencies) {
       return { path, version };
     },
     receiving,
+    /** Agents come and go while this computer receives. */
+    noticeReady(rows: readonly RuntimeRow[]) {
+      if (!account.profile || !receiver.routes) return;
+      try {
+        verification.noticeReady(contextOf(account.profile), receivingAmong(rows, receiver.deviceCapabilities));
+      } catch {
+        // None is ready.
+      }
+    },
 
     async setAccess(owner: ProfileView, { runtime, enabled }: { runtime?: unknown; enabled?: unknown }) {
       const known = typeof runtime === 'string' && (runtime === 'openclaw' || connectionKinds(runtime).length > 0);
@@ -78,12 +103,7 @@ export function createAgentAccess(deps: Dependencies) {
           : Object.values(runtimes).some((manifest) => manifest.runtime === runtime);
       if (!installed) throw new Failure('runtime_instance_unavailable');
 
-      const { epoch } = account;
-      const assertCurrent = () => {
-        if (account.epoch !== epoch || !account.session.isCurrent(owner)) {
-          throw new Failure('selected_service_or_space_changed');
-        }
-      };
+      const { epoch, assertCurrent } = contextOf(owner);
       const restart = Boolean(receiver.bridge || receiver.startupRecovery) && !account.profile?.paused;
       const lease = operations.acquire('agent-access');
       try {
@@ -99,7 +119,8 @@ export function createAgentAccess(deps: Dependencies) {
     },
     runChange: changes.runChange,
     reserveIntegration: changes.reserveIntegration,
-    ...verification,
+    verifyNativeConnection: verification.verifyNativeConnection,
+    refreshVerifiedRoutes: verification.refreshVerifiedRoutes,
 
     /** Whether plugin work has to wait. */
     get updateBlocked() {

@@ -2,11 +2,12 @@ import type { AccountService } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import { connectionAllows, resolveConnection, withConnection } from '../../domain/runtimes/agent-connections.js';
+import type { ReceivingAgents } from '../../domain/runtimes/receiving-agents.js';
 import { isCurrent, type ChangeContext, type createReceiverChanges, type ReceiverControl } from './receiver-changes.js';
 
 interface Dependencies {
   account: Pick<AccountService, 'profile' | 'update' | 'require'>;
-  receiver: Pick<ReceiverControl, 'bridge' | 'bridgeBusy' | 'starting'>;
+  receiver: Pick<ReceiverControl, 'bridge' | 'bridgeBusy' | 'routes' | 'starting'>;
   changes: Pick<ReturnType<typeof createReceiverChanges>, 'blocked' | 'runChange'>;
   quitting(): boolean;
 }
@@ -17,7 +18,7 @@ export interface NativeConnection {
   installationId: string;
 }
 
-/** Connections that have proved themselves, and a receiver that learns of them. */
+/** Connections that have proved themselves or are back, and a receiver that learns of them. */
 export function createConnectionVerification({ account, receiver, changes, quitting }: Dependencies) {
   /** The Bridge doesn't know the newest routes yet. */
   let verifiedRoutes: ChangeContext | null = null;
@@ -30,7 +31,17 @@ export function createConnectionVerification({ account, receiver, changes, quitt
     return found;
   }
 
+  /** A receiver leaves out the agents that weren't there when it started. */
+  function noticeReady(context: ChangeContext, { openClaw, instances }: ReceivingAgents): void {
+    const { routes } = receiver;
+    if (!routes) return;
+    const left = (openClaw && !routes.openClaw) || instances.some((id) => !routes.instances.includes(id));
+    if (left) verifiedRoutes = context;
+  }
+
   return {
+    noticeReady,
+
     /** True when the connection was newly verified. */
     async verifyNativeConnection(
       context: ChangeContext,
@@ -43,7 +54,11 @@ export function createConnectionVerification({ account, receiver, changes, quitt
         return connectionAllows(manifest, kind);
       };
       context.assertCurrent();
-      if (verified(account.require())) return false;
+      if (verified(account.require())) {
+        const { manifest } = resolve(account.require(), input);
+        noticeReady(context, { openClaw: false, instances: [manifest.instanceId!] });
+        return false;
+      }
 
       let changed = false;
       await account.update((owner) => {

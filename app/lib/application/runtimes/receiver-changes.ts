@@ -4,12 +4,15 @@ import type { Log } from '../../contracts/log.js';
 import type { OperationCoordinator, OperationLease, OperationLifecycle } from '../../contracts/operations.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import type { Timers } from '../../contracts/time.js';
+import type { ReceivingAgents } from '../../domain/runtimes/receiving-agents.js';
 
 /** What changes of agents need of the receiver. */
 export interface ReceiverControl {
   /** The running Bridge. */
   readonly bridge: unknown;
   readonly bridgeBusy: boolean;
+  /** The agents that it knows. */
+  readonly routes: ReceivingAgents | null;
   readonly starting: unknown;
   readonly stopping: boolean;
   /** A start that is to be tried again. */

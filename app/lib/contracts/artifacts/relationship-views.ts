@@ -143,6 +143,7 @@ export interface RelationshipList extends Answer {
 export interface RelationshipDetail extends Answer, Omit<TimelinePage, 'entries'> {
   conversation: Stored<'conversations'>;
   relationships: Stored<'relationships'>[];
+  /** How often the user can end one. An artifact that was bound anew has two, which end together. */
   relationship_count: number;
   artifacts: Stored<'artifacts'>[];
   entries: ShownEntry[];

@@ -1,16 +1,11 @@
 import type { TimelineEntry, TimelineExport, TimelineNode } from '../../contracts/artifacts/relationship-views.js';
+import { sorted, type Pace } from '../sorted.js';
 import { relationshipTimeline, timelineOrder } from './relationship-timeline.js';
 
 export type TimelineSnapshot = Omit<
   TimelineExport,
   'format' | 'version' | 'exported_at' | 'time_unit' | 'capture_error' | 'nodes'
 >;
-
-/** Lets other work have its turn where a timeline is long. */
-interface Pace {
-  readonly due: boolean;
-  rest(): Promise<void>;
-}
 
 /** One conversation's timeline as a record that explains itself. */
 export async function timelineExport(
@@ -20,7 +15,7 @@ export async function timelineExport(
   now = Date.now(),
 ): Promise<TimelineExport> {
   const { revision, coverage, conversation, artifacts, relationships, observations } = snapshot;
-  const entries = [...snapshot.entries].sort(timelineOrder);
+  const entries = await sorted(snapshot.entries, pace, timelineOrder);
   const changed = new Set<string>();
   for (const { id, targets } of observations) {
     if (pace.due) await pace.rest();
@@ -41,8 +36,6 @@ export async function timelineExport(
     if (pace.due) await pace.rest();
     for (const node of relationshipTimeline(event)) nodes.push(node);
   }
-  if (pace.due) await pace.rest();
-  nodes.sort((a, b) => timelineOrder(a.entries[0]!, b.entries[0]!));
   return {
     format: 'tavirn.conversation-timeline',
     version: 1,
@@ -54,11 +47,16 @@ export async function timelineExport(
     conversation,
     artifacts,
     relationships,
-    nodes: nodes.map((node) => ({ id: node.id, entry_ids: node.entries.map(({ id }) => id) })),
+    nodes: (await sorted(nodes, pace, inTimeline)).map((node) => ({
+      id: node.id,
+      entry_ids: node.entries.map(({ id }) => id),
+    })),
     entries,
     observations,
   };
 }
+
+const inTimeline = (a: TimelineNode, b: TimelineNode) => timelineOrder(a.entries[0]!, b.entries[0]!);
 
 const keyOf = (...ids: unknown[]) => ids.join('\0');
 

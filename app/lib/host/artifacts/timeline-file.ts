@@ -4,6 +4,8 @@ import { atomicFile } from '../files.js';
 export const writeTimelineFile = (path: string, timeline: object, guard: () => void): Promise<void> =>
   atomicFile(path, pieces(timeline), { beforePublish: guard });
 
+/** So many members are turned into text at once: each may be as long as a comment can be. */
+const portion = 20;
 const pieceLength = 2 ** 20;
 
 /** The same characters as of `JSON.stringify(value, null, 2)`, some of them at a time. */
@@ -12,16 +14,16 @@ export function* pieces(value: object): Generator<string> {
   let separator = '\n';
   for (const [name, member] of Object.entries(value)) {
     if (member === undefined) continue;
-    piece += `${separator}  ${JSON.stringify(name)}: `;
+    const opening = `  ${JSON.stringify(name)}: `;
+    piece += separator + opening;
     separator = ',\n';
     if (!Array.isArray(member) || member.length === 0) {
-      piece += indented(member, '  ');
+      piece += textOf(name, member).slice(opening.length);
       continue;
     }
-    let start = '[\n    ';
-    for (const item of member) {
-      piece += start + indented(item, '    ');
-      start = ',\n    ';
+    for (let start = 0; start < member.length; start += portion) {
+      const items = textOf(name, member.slice(start, start + portion));
+      piece += (start ? ',' : '[') + items.slice(opening.length + '['.length, -'\n  ]'.length);
       if (piece.length < pieceLength) continue;
       yield piece;
       piece = '';
@@ -31,5 +33,6 @@ export function* pieces(value: object): Generator<string> {
   yield `${piece}\n}`;
 }
 
-// Line breaks inside texts are escaped, so these are all between members.
-const indented = (value: unknown, by: string) => (JSON.stringify(value, null, 2) ?? 'null').replaceAll('\n', `\n${by}`);
+/** A member as it stands in the whole text, indented. */
+const textOf = (name: string, member: unknown) =>
+  JSON.stringify({ [name]: member }, null, 2).slice('{\n'.length, -'\n}'.length);

@@ -142,6 +142,12 @@ export function listArtifactDeletions(statePath: string, device: string): Artifa
   return artifactDatabase(statePath, (db) => statement<[string], ArtifactDeletion>(db, own).all(device));
 }
 
+/** What the service hasn't confirmed yet, for earlier identities of this computer too. */
+export function unconfirmedArtifactDeletions(statePath: string): ArtifactDeletion[] {
+  const open = 'SELECT * FROM artifact_deletions WHERE request IS NOT NULL ORDER BY binding_id';
+  return artifactDatabase(statePath, (db) => statement<[], ArtifactDeletion>(db, open).all());
+}
+
 export function finishArtifactDeletion(statePath: string, device: string, binding: string, remote = false): void {
   const done = remote ? "remote_complete = 1, request = NULL, error = ''" : 'local_complete = 1';
   change(statePath, `UPDATE artifact_deletions SET ${done} WHERE binding_id = ? AND device_id = ?`, binding, device);

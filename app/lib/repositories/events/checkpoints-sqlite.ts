@@ -33,9 +33,6 @@ export const checkpoints = {
     return domainDB(statePath, 'events', (db) => statement(db, one).get(device, source));
   },
 
-  checkpoint: (statePath: string, device: string, source: string, fingerprint: string, status: string): void =>
-    domainDB(statePath, 'events', (db) => storeCheckpoint(db, device, source, fingerprint, status)),
-
   summarize,
 };
 

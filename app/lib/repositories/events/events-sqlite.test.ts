@@ -177,6 +177,17 @@ test('observations from before the change history are kept and recognised', () =
   expect(events.observations(statePath, device).map(({ id }) => id)[0]).toBe('observation:v1:x');
 });
 
+test('what was saved before a failure is kept', () => {
+  const statePath = newStore();
+  const fails = () =>
+    events.saving(statePath, device, (save) => {
+      save(eventRecord('one'));
+      throw new Error('stop');
+    });
+  expect(fails).toThrow('stop');
+  expect(current(statePath).id).toBe(eventId('one'));
+});
+
 test('a cleared event stays away; only its source is noted', async () => {
   const statePath = newStore();
   events.save(statePath, device, seen(10), commit('a'));
@@ -218,7 +229,9 @@ test('the counts of the import are kept, and move the revision only when they ch
   const { enabled_at } = events.initialize(statePath, device);
   expect(events.initialize(statePath, device)).toMatchObject({ enabled_at, revision: 1 });
   const statuses = ['ok', 'legacy_imported', 'legacy_skipped:invalid_json', 'pending:invalid_json', 'pending:x'];
-  statuses.forEach((status, index) => events.checkpoint(statePath, device, `s${index}`, '1', status));
+  events.saving(statePath, device, (_save, checkpoint) =>
+    statuses.forEach((status, index) => checkpoint({ id: `s${index}`, fingerprint: '1', status })),
+  );
   const counts = { imported: 1, skipped: 1, pending: 2, pending_reasons: { invalid_json: 1, x: 1 } };
   expect(events.summarize(statePath, device, enabled_at!)).toEqual(counts);
   expect(events.summarize(statePath, device, enabled_at!)).toEqual(counts);

@@ -29,7 +29,7 @@ import {
   transaction,
   withDomainStorage,
 } from '../storage/index.js';
-import { checkpoints, storeCheckpoint } from './checkpoints-sqlite.js';
+import { checkpoints, storeCheckpoint, type Checkpoint } from './checkpoints-sqlite.js';
 import {
   addReceipt,
   attemptsOf,
@@ -60,6 +60,9 @@ type EventInput = EventBody & Partial<Envelope>;
 /** True: the current record or the history changed. */
 export type SaveEvent = (input: EventInput, provenance?: Provenance) => boolean;
 
+/** Notes how far a source was read that no event came from. */
+export type SaveCheckpoint = (checkpoint: Checkpoint) => void;
+
 export type { Checkpoint, CheckpointCounts } from './checkpoints-sqlite.js';
 
 export type EventsRepository = typeof eventsRepository;
@@ -69,8 +72,8 @@ export const eventsRepository = {
   save: saveDomainEvent,
 
   /**
-   * Hands `run` a save that keeps the file open, which makes a backlog several times cheaper.
-   * Each save is still a transaction of its own. `run` must not wait for anything.
+   * Hands `run` what it needs to save many events at once, which makes a backlog several times cheaper.
+   * A save that fails takes back only itself: whatever was saved before is kept, even if `run` fails then.
    */
   saving,
 
@@ -133,13 +136,25 @@ function saveDomainEvent(statePath: string, device: string, input: EventInput, p
   return saving(statePath, device, (save) => save(input, provenance));
 }
 
-function saving<Result>(statePath: string, device: string, run: (save: SaveEvent) => Result): Result {
+function saving<Result>(
+  statePath: string,
+  device: string,
+  run: (save: SaveEvent, checkpoint: SaveCheckpoint) => Result,
+): Result {
   return withDomainStorage(statePath, ({ namespace_id }) =>
-    domainDB(statePath, 'events', (db) =>
-      run((input, provenance = {}) =>
-        transaction(db, () => saveEvent(db, statePath, { namespace_id, device }, input, provenance)),
-      ),
-    ),
+    domainDB(statePath, 'events', (db) => {
+      statement(db, 'BEGIN IMMEDIATE').run();
+      try {
+        return run(
+          (input, provenance = {}) =>
+            transaction(db, () => saveEvent(db, statePath, { namespace_id, device }, input, provenance)),
+          ({ id, fingerprint, status }) => storeCheckpoint(db, device, id, fingerprint, status),
+        );
+      } finally {
+        // A full disk has ended it already.
+        if (db.inTransaction) statement(db, 'COMMIT').run();
+      }
+    }),
   );
 }
 

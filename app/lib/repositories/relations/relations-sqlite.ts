@@ -119,6 +119,15 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
     importReport: (statePath: string, device: string): Metadata =>
       domainDB(statePath, 'events', (db) => meta(db, device)),
 
+    /** A relationship and those that it replaced, or that replaced it, when this computer got another identity. */
+    sameArtifact(statePath: string, device: string, id: string): { id: string; artifact_id: string }[] {
+      const same = `SELECT other.id, artifact_id FROM relationships AS other
+        JOIN relationships AS own USING (device, conversation_id, artifact_id) WHERE device = ? AND own.id = ?`;
+      return domainDB(statePath, 'relations', (db) =>
+        statement<string[], { id: string; artifact_id: string }>(db, same).all(device, id),
+      );
+    },
+
     /** What deleting a conversation has to cover, deletions under way included. */
     deletionScope(statePath: string, device: string, conversationId: string) {
       return withDomainStorage(statePath, () => {

@@ -1,16 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import type { Database } from 'better-sqlite3';
 import { createPace } from '../../host/pace.js';
-import { hideEvents, raiseRevision, underWay, type ClearJob } from './clear-step.js';
+import { completeClear, hideEvents, raiseRevision, underWay, type ClearJob } from './clear-step.js';
+import { deleteHistory } from './clear-thread.js';
 import { storeJob } from './coordination.js';
 import { domainDB } from './domain-db.js';
 import { withDomainStorage, type GateContext, type GateOptions } from './gate.js';
-import { keepStoresOpen } from './kept-open.js';
-import { deletion, inSlices, receiptDeletion } from './slices.js';
 import { transaction } from './sqlite.js';
 
 /**
- * Removes the device's stored events for good, in slices that let everything else go on.
+ * Removes the device's stored events for good, while everything else goes on.
  * A crash leaves a job that the next entry finishes.
  */
 export async function clearStoredHistory(
@@ -19,25 +17,24 @@ export async function clearStoredHistory(
   { onProgress }: Pick<GateOptions, 'onProgress'> = {},
 ): Promise<void> {
   const job = withDomainStorage(statePath, (context) => plan(context, device));
-  underWay.add(job);
-  const close = keepStoresOpen(statePath);
+  underWay.add(job.id);
   try {
     onProgress?.({ phase: 'planned' });
     await hideInSlices(statePath, device);
-    const options = { repeated: true, finish: (db: Database) => raiseRevision(db, device) };
-    const entries = deletion('timeline_entries', device, 200, 'event_id IS NOT NULL');
-    await inSlices(statePath, 'relations', entries, options);
-    await inSlices(statePath, 'events', receiptDeletion(device), { repeated: true });
-    await inSlices(statePath, 'events', deletion('events', device, 20), options);
+    await deleteHistory(statePath, device);
+    onProgress?.({ phase: 'events_cleared' });
+    withDomainStorage(statePath, ({ control }) => {
+      for (const domain of ['relations', 'events'] as const) {
+        domainDB(statePath, domain, (db) => raiseRevision(db, device));
+      }
+      completeClear(control, job);
+    });
   } finally {
-    close();
-    underWay.delete(job);
+    underWay.delete(job.id);
   }
-  // Every entry finishes such a job. For this one hardly anything is left.
-  withDomainStorage(statePath, () => undefined, { onProgress });
 }
 
-function plan({ control, namespace_id }: GateContext, device: string): string {
+function plan({ control, namespace_id }: GateContext, device: string): ClearJob {
   const job: ClearJob = {
     id: `clear-history:${randomUUID()}`,
     kind: 'clear_history',
@@ -47,7 +44,7 @@ function plan({ control, namespace_id }: GateContext, device: string): string {
     started_at_ms: Date.now(),
   };
   storeJob(control, job);
-  return job.id;
+  return job;
 }
 
 async function hideInSlices(statePath: string, device: string): Promise<void> {

@@ -14,7 +14,7 @@ export interface ClearJob extends Job {
   completed_at_ms?: number;
 }
 
-/** The clearings that this process is doing in slices: its other entries leave them alone. */
+/** The clearings that this process is doing: its other entries leave them alone. */
 export const underWay = new Set<string>();
 
 /** Carries a clearing on from its stored phase to its end. */
@@ -44,6 +44,10 @@ export function applyClear(
   onProgress?.({ phase: 'events_cleared' });
   const left = relations.prepare('SELECT 1 FROM timeline_entries WHERE device = ? AND event_id IS NOT NULL LIMIT 1');
   if (left.get(device)) throw new Failure('domain_reference_missing');
+  completeClear(control, job);
+}
+
+export function completeClear(control: Database, job: ClearJob): void {
   storeJob(control, { ...job, phase: 'complete', completed_at_ms: Date.now() } as ClearJob);
 }
 

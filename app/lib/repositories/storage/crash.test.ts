@@ -95,7 +95,7 @@ function backups(statePath: string): unknown[] {
 test('a clearing killed at any moment happened wholly or not at all', async () => {
   const original = newStore();
   fillStore(original, names);
-  const phases = ['planned', 'relations_cleared', 'events_cleared'];
+  const phases = ['planned', 'events_cleared'];
   const moments = await momentsOf({ statePath: copyOf(original), work: 'clear' }, phases);
 
   await killAtEach(moments, async (moment) => {

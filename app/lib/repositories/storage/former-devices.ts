@@ -37,7 +37,7 @@ export function formerDevices(statePath: string, device: string): string[] {
 }
 
 export async function moveRecords(statePath: string, from: string, to: string, pace: Pace): Promise<void> {
-  const move = (domain: Domain, portion: Portion) => inSlices(statePath, domain, portion, { pace });
+  const move = (domain: Domain, portion: Portion) => inSlices(statePath, domain, portion, pace);
   const close = keepStoresOpen(statePath);
   try {
     const conversations = domainDB(statePath, 'agents', (db) => copyAgents(db, from, to));
@@ -56,7 +56,7 @@ export async function moveRecords(statePath: string, from: string, to: string, p
       domainDB(statePath, domain, (db) => transaction(db, () => leave(db, domain, from, to)));
     }
   } finally {
-    close();
+    await close();
   }
 }
 

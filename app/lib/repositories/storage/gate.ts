@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import type { Database } from 'better-sqlite3';
+import { createPace } from '../../host/pace.js';
 import type { Domain } from '../../storage-migrations/sqlite/index.js';
 import { openCoordination } from './coordination.js';
 import { domainFile } from './files.js';
@@ -30,6 +31,9 @@ export interface GateContext {
 
 const active = new Map<string, { context: GateContext; open: OpenStores }>();
 
+/** By state path: connections that outlast their entry. */
+const kept = new Map<string, OpenStores>();
+
 /**
  * The one way to an account's stores: one caller at a time, across all processes.
  * The stores are checked and brought up to date first. Nested entries run inside the outer one at once.
@@ -47,7 +51,7 @@ export function withDomainStorage<Result>(
   try {
     lock.exec('BEGIN IMMEDIATE');
     const { control, namespace_id } = openCoordination(domainFile(key, 'coordination'));
-    const open: OpenStores = new Map();
+    const open = kept.get(key) ?? new Map();
     try {
       const context = { statePath: key, control, namespace_id };
       ensure(context, options, open);
@@ -55,7 +59,7 @@ export function withDomainStorage<Result>(
       return finished(run(context));
     } finally {
       active.delete(key);
-      for (const db of open.values()) db.close();
+      if (kept.get(key) !== open) for (const db of open.values()) db.close();
       control.close();
     }
   } finally {
@@ -77,6 +81,24 @@ export function leaveStore(statePath: string, domain: Domain, db: Database): voi
   const open = active.get(statePath)?.open;
   if (!open || open.has(domain) || db.inTransaction) db.close();
   else open.set(domain, db);
+}
+
+/**
+ * Lets many entries go on with the same connections: opening them takes a while, and whoever closes the last one
+ * has to flush the file. Between the entries they hold no lock.
+ */
+export function keepStoresOpen(statePath: string): () => Promise<void> {
+  const key = resolve(statePath);
+  const open: OpenStores = active.get(key)?.open ?? new Map();
+  kept.set(key, open);
+  return async () => {
+    if (kept.get(key) === open) kept.delete(key);
+    const pace = createPace();
+    for (const db of open.values()) {
+      await pace.rest();
+      db.close();
+    }
+  };
 }
 
 /** Whether the event's history was cleared on this device: it never comes back. */

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { createPace, type Pace } from '../../host/pace.js';
+import type { Pace } from '../../host/pace.js';
 import type { Domain } from '../../storage-migrations/sqlite/index.js';
 import { domainDB } from './domain-db.js';
 import { statement, transaction } from './sqlite.js';
@@ -7,30 +7,16 @@ import { statement, transaction } from './sqlite.js';
 /** Does a little after that row, and tells how far it came; null at the end. */
 export type Portion = (db: Database, after: number) => number | null;
 
-interface SliceOptions {
-  pace?: Pace;
-  finish?: (db: Database) => void;
-  /** A loss of power may undo the latest slices: somebody will see to it that they are done again. */
-  repeated?: boolean;
-}
-
-/** Works through a long table while everything else goes on. Each slice is a transaction that `finish` belongs to. */
-export async function inSlices(
-  statePath: string,
-  domain: Domain,
-  portion: Portion,
-  { pace = createPace(), finish = () => {}, repeated = false }: SliceOptions = {},
-): Promise<void> {
+/** Works through a long table while everything else goes on. Each slice is a transaction. */
+export async function inSlices(statePath: string, domain: Domain, portion: Portion, pace: Pace): Promise<void> {
   for (let after: number | null = 0; after !== null;) {
     await pace.rest();
-    domainDB(statePath, domain, (db) => {
-      if (repeated) db.pragma('synchronous = NORMAL');
+    domainDB(statePath, domain, (db) =>
       transaction(db, () => {
         do after = portion(db, after!);
         while (after !== null && !pace.due);
-        finish(db);
-      });
-    });
+      }),
+    );
   }
 }
 
@@ -41,8 +27,8 @@ export function portionEnd(db: Database, table: string, after: number, limit: nu
 }
 
 /** Deletes a device's rows. SQLite passes each of the others only once. */
-export function deletion(table: string, device: string, count: number, condition = 'TRUE'): Portion {
-  const remove = `DELETE FROM ${table} WHERE rowid > ? AND rowid <= ? AND +device = ? AND ${condition}`;
+export function deletion(table: string, device: string, count: number): Portion {
+  const remove = `DELETE FROM ${table} WHERE rowid > ? AND rowid <= ? AND +device = ?`;
   return (db, after) => {
     const last = portionEnd(db, table, after, count);
     if (last !== null) statement(db, remove).run(after, last, device);

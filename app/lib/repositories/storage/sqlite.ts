@@ -40,15 +40,18 @@ function create(file: string): void {
   }
 }
 
-/** Everything `run` writes, or nothing. Transactions don't nest on one connection. */
+/** Everything `run` writes, or nothing. Inside another transaction it is kept only if that one is. */
 export function transaction<Result>(db: Database, run: () => Result): Result {
-  statement(db, 'BEGIN IMMEDIATE').run();
+  const [begin, end, undo] = db.inTransaction
+    ? ['SAVEPOINT part', 'RELEASE part', 'ROLLBACK TO part; RELEASE part']
+    : ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK'];
+  statement(db, begin).run();
   try {
     const result = finished(run());
-    statement(db, 'COMMIT').run();
+    statement(db, end).run();
     return result;
   } catch (error) {
-    if (db.inTransaction) db.exec('ROLLBACK');
+    if (db.inTransaction) db.exec(undo);
     throw error;
   }
 }

@@ -81,6 +81,24 @@ test('entries nest under any spelling of the path, and a failed transaction leav
   expect(() => domainDB(statePath, 'others' as Domain, () => 0)).toThrow('invalid_data_domain');
 });
 
+test('as a part of another transaction, a failed one takes back only itself', () => {
+  const db = openDomainFile(newStore());
+  db.exec('CREATE TABLE t (value)');
+  const add = (value: number) => db.prepare('INSERT INTO t VALUES (?)').run(value);
+  transaction(db, () => {
+    add(1);
+    const failing = () =>
+      transaction(db, () => {
+        add(2);
+        throw new Error('stop');
+      });
+    expect(failing).toThrow('stop');
+    add(3);
+  });
+  expect(db.prepare('SELECT value FROM t').pluck().all()).toEqual([1, 3]);
+  db.close();
+});
+
 test('work that goes on after its storage closed is refused, and nothing of it is kept', async () => {
   const statePath = newStore();
   let late: unknown;

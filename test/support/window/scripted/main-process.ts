@@ -21,6 +21,8 @@ export interface ScriptedMain {
   answer(name: string, reply: (...args: any[]) => unknown): void;
 }
 
+const needsLogin = ['api', 'account', 'accountAvatar', 'agentRules', 'browserReviews', 'relationships'];
+
 /** Stands in for the main process, so that the page runs in a plain browser. */
 export function scriptedMain(state: WindowStateName = 'home', preferences: Partial<Preferences> = {}): ScriptedMain {
   const answers = new Map<string, (...args: any[]) => unknown>();
@@ -30,6 +32,8 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
   const relationships = scriptedRelationships(isNew ? 0 : undefined);
   const agents = scriptedAgents();
   let sequence = 0;
+  /** What has to wait until the login is confirmed. */
+  const waiting: (() => void)[] = [];
   let status = withPreferences(windowStates[state], preferences);
 
   function publish(type: ChangeType, entityId?: string) {
@@ -38,8 +42,11 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     for (const listener of listeners) listener(change);
   }
 
+  const isChecking = () => 'loginChecking' in status && status.loginChecking;
+
   function update(patch: object) {
     status = { ...status, ...patch };
+    if (!isChecking()) waiting.splice(0).forEach((goOn) => goOn());
     publish('receiver.changed');
   }
 
@@ -109,6 +116,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     (name: string) =>
     async (...args: unknown[]) => {
       calls.push([name, ...args]);
+      if (isChecking() && needsLogin.includes(name)) await new Promise<void>((goOn) => waiting.push(goOn));
       const reply = answers.get(name) ?? (() => fail('not_available_yet'));
       try {
         return structuredClone(await reply(...args));

@@ -23,6 +23,7 @@ const signedOut: FullStatus = {
   platform: 'linux',
   helpURL: '',
   connected: false,
+  loginChecking: false,
   authorizationRevision: 1,
   changeScope: '["",1,1]',
   accountScope: '',
@@ -138,6 +139,10 @@ export const windowStates = {
   announced: { ...receiving, serviceStatus: planned },
   quickstart: newAccount,
   home: receiving,
+  checking: {
+    ...{ ...receiving, loginChecking: true, accountName: 'Ann Lee' },
+    ...{ running: false, pushState: 'disconnected', receiveEstablished: false },
+  },
   stopped: { ...receiving, running: false, paused: true, stoppedByUser: true, pushState: 'paused' },
   retrying: {
     ...receiving,

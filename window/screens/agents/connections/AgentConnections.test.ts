@@ -93,20 +93,38 @@ test('a prompt that was left open is still there; one that failed is made anew',
   expect(asked('start-connection-check')).toHaveLength(2);
 });
 
-test('a command that worked stays done although the status cannot be read', async () => {
-  const { wrapper, open, scripted, toasts, asked, dialog } = await connections();
-  await open(0);
-  scripted.answer('status', () => fail('service_timeout'));
+async function rename(name: string) {
   const input = document.querySelector<HTMLInputElement>('#connection-name')!;
-  input.value = ' Review ';
+  input.value = name;
   input.dispatchEvent(new Event('input'));
   await flushPromises();
   input.form!.dispatchEvent(new Event('submit'));
   await flushPromises();
+}
+
+test('a command that worked stays done although the status cannot be read', async () => {
+  const { wrapper, open, scripted, toasts, asked, dialog } = await connections();
+  await open(0);
+  scripted.answer('status', () => fail('service_timeout'));
+  await rename(' Review ');
   expect(asked('rename')[0]).toMatchObject({ connectionId: 'codex-1:cli', name: ' Review ' });
   expect(toasts.success).toHaveBeenCalledWith('Connection name saved.');
   expect(wrapper.text()).toContain('Review');
   expect(dialog()).not.toContain('timed out');
+});
+
+test('nobody hears that a connection of another account has its name', async () => {
+  let done = (_: unknown) => {};
+  const { open, store, scripted, toasts } = await connections('codex', ({ action }) =>
+    action === 'rename' ? new Promise((resolve) => (done = resolve)) : undefined,
+  );
+  await open(0);
+  await rename('Review');
+  scripted.update({ authorizationRevision: 3 });
+  await store.pollStatus();
+  done({});
+  await flushPromises();
+  expect(toasts.success).not.toHaveBeenCalled();
 });
 
 test('a switch that failed says so until the user has seen it', async () => {

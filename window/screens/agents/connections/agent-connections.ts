@@ -12,13 +12,16 @@ import { connectionError, connectionName } from './names.js';
 import { addingText, closedWizard, selectedCandidate, wizardStep, type WizardEvent } from './wizard.js';
 
 /** The connections of one agent, the wizard that adds one and the drawer that shows one. */
-export function useAgentConnections(runtime: string, { api, state, pollStatus, announce }: Store) {
+export function useAgentConnections(runtime: string, { api, state, pollStatus, announce, generation }: Store) {
   const rows = shallowRef<readonly ConnectionRow[]>();
   const readError = ref('');
   /** Stays until the user has seen it: the next read may come at once. */
   const switchError = ref('');
   /** One command at a time. */
   const busy = ref(false);
+  const login = generation();
+  /** Nobody hears what became of another account's connection. */
+  const say = (text: string) => login === generation() && announce(text);
   const ask = <Action extends ConnectionAction>(
     action: Action,
     fields: object = {},
@@ -72,6 +75,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
 
   const openId = ref('');
   const nameText = ref('');
+  const nameError = ref('');
   const deleting = ref(false);
   const deleteError = ref('');
   const connection = computed(() => rows.value?.find(({ connectionId }) => connectionId === openId.value));
@@ -82,6 +86,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
   function open(id: string) {
     openId.value = id;
     nameText.value = shownName.value;
+    nameError.value = '';
     deleting.value = false;
     check.open();
   }
@@ -94,14 +99,17 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
 
   const canRename = computed(() => nameText.value.trim() !== '' && nameText.value.trim() !== shownName.value);
   const rename = () =>
-    command(async () => {
-      if (!canRename.value) return;
-      check.send({ type: 'settled' });
-      await ask('rename', { connectionId: openId.value, name: nameText.value });
-      announce('连接名称已保存。');
-      await readAll();
-      nameText.value = shownName.value;
-    }, showError);
+    command(
+      async () => {
+        if (!canRename.value) return;
+        nameError.value = '';
+        await ask('rename', { connectionId: openId.value, name: nameText.value });
+        say('连接名称已保存。');
+        await readAll();
+        nameText.value = shownName.value;
+      },
+      (text) => (nameError.value = text),
+    );
 
   const remove = () =>
     command(
@@ -124,7 +132,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
       const answer = await ask('repair-connection', { connectionId: id });
       await readAll();
       if (openId.value !== id) return;
-      if (runtime === 'hermes') announce('插件已安装，请重新打开 Hermes。');
+      if (runtime === 'hermes') say('插件已安装，请重新打开 Hermes。');
       const { reloadRequired, activationPending, reloadIssue } = answer ?? {};
       if (!reloadRequired && !activationPending) return void check.start();
       const waiting = activationPending ? 'openclaw_plugin_enable_unconfirmed' : 'openclaw_plugin_reload_required';
@@ -201,7 +209,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
         (text) => (switchError.value = text),
       ),
     drawer: {
-      ...{ connection, shownName, nameText, canRename, deleting, deleteError, check },
+      ...{ connection, shownName, nameText, nameError, canRename, deleting, deleteError, check },
       ...{ open, close, rename, remove, repair },
     },
     wizard: { state: wizard, send, scan, close: closeWizard, add, manage },

@@ -16,7 +16,7 @@ export interface CheckState {
 }
 
 export type CheckEvent =
-  | { type: 'starting' | 'copied' | 'passed' | 'expired' | 'dropped' | 'opened' | 'settled' }
+  | { type: 'starting' | 'copied' | 'passed' | 'expired' | 'dropped' | 'opened' }
   | { type: 'started'; check: Check }
   | { type: 'answered'; answer: CheckStatus }
   | { type: 'failed' | 'start-failed' | 'check-failed'; error: unknown };
@@ -56,8 +56,6 @@ export function checkStep(state: CheckState, event: CheckEvent): CheckState {
       return became('error', connectionError(event.error));
     case 'failed':
       return { ...state, error: connectionError(event.error) };
-    case 'settled':
-      return { ...state, error: '' };
     case 'dropped':
       return { ...noCheck, error: state.error };
   }

@@ -178,6 +178,9 @@ export function createReceiverService(deps: ReceiverDependencies) {
     get bridgeBusy() {
       return state.busy;
     },
+    get routes() {
+      return state.run?.routes ?? null;
+    },
     get starting() {
       return state.starting;
     },

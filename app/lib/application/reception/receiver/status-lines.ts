@@ -179,7 +179,8 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
     if (module === 'native-approval') return announceApproval(run, record);
     if (module === 'delivery') {
       const text = deliveryTexts.get(status);
-      if (text) logRecord(module, deliveryErrors.get(error) ?? text, record);
+      // Its reason stands in "error", but most wait only for their turn.
+      if (text) logRecord(module, deliveryErrors.get(error) ?? text, record, status === 'waiting' && { level: 'info' });
       return;
     }
     if (module === 'notifications') return logRecord(module, '消息提醒记录需要检查', record);

@@ -1,9 +1,10 @@
 import type { DomainContext } from '../../../contracts/domain-context.js';
 import type { Metadata } from '../../../data-contracts/index.js';
+import { createDatabaseMemory } from '../../../host/database-memory.js';
 import { createPace } from '../../../host/pace.js';
 import type { CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
-import { keepStoresOpen, withDomainStorage } from '../../../repositories/storage/index.js';
+import { domainFile, keepStoresOpen, withDomainStorage } from '../../../repositories/storage/index.js';
 import { createJournalCapture, type IngestionStorage, type JournalOwner } from './journal-capture.js';
 import { createRelationshipUpdate, type RelationshipUpdateDependencies } from './relationship-update.js';
 
@@ -22,12 +23,13 @@ type IngestionResult = Metadata & CheckpointCounts & { event_revision: number; r
 export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies) {
   const { eventsStore, relationsStore } = deps;
   let current: ReturnType<typeof follow> | null = null;
+  const remembered = createDatabaseMemory<{ metadata: Metadata; relations: number }>();
 
   /** What is known of one account's stores, as long as nobody else writes to them. */
   function follow(owner: JournalOwner, revision: number) {
     const { statePath, device } = owner;
     const state = { revision };
-    let close: (() => void) | null = null;
+    let close: (() => Promise<void>) | null = null;
     const storage: IngestionStorage = {
       enter: (run) =>
         withDomainStorage(statePath, () => {
@@ -52,13 +54,26 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
       relationships,
       capture,
       /** Whether anything was done since the last call. */
-      leave(): boolean {
-        const worked = close !== null;
-        close?.();
+      async leave(): Promise<boolean> {
+        const leaving = close;
         close = null;
-        return worked;
+        await leaving?.();
+        return leaving !== null;
       },
     };
+  }
+
+  /** How the stores stand. While they rest, a pass doesn't even enter them. */
+  function standing(statePath: string, device: string) {
+    const files = (['coordination', 'agents', 'events', 'relations'] as const).map((name) =>
+      domainFile(statePath, name),
+    );
+    return remembered(files, device, () =>
+      withDomainStorage(statePath, () => ({
+        metadata: eventsStore.initialize(statePath, device),
+        relations: relationsStore.revision(statePath, device),
+      })),
+    );
   }
 
   return async function ingestDomains(context: IngestionContext): Promise<IngestionResult> {
@@ -66,10 +81,7 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
     const owner = { statePath, device, partition };
     assertCurrent();
     const since = now();
-    const { metadata, relations } = withDomainStorage(statePath, () => ({
-      metadata: eventsStore.initialize(statePath, device),
-      relations: relationsStore.revision(statePath, device),
-    }));
+    const { metadata, relations } = standing(statePath, device);
     const same = current && JSON.stringify(current.owner) === JSON.stringify(owner);
     if (!current || !same || current.state.revision !== metadata.revision) current = follow(owner, metadata.revision);
     const { state, capture, relationships, leave } = current;
@@ -82,10 +94,10 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
         ...metadata,
         ...counts,
         event_revision: state.revision,
-        relationship_revision: leave() ? relationsStore.revision(statePath, device) : relations,
+        relationship_revision: (await leave()) ? relationsStore.revision(statePath, device) : relations,
       };
     } finally {
-      leave();
+      await leave();
     }
   };
 }

@@ -1,9 +1,10 @@
-import { lstatSync, type Stats } from 'node:fs';
+import { lstatSync, type BigIntStats, type Stats } from 'node:fs';
 import { systemCode } from '../../../contracts/failure.js';
 import type { EventBody, Metadata } from '../../../data-contracts/index.js';
 import { sourceFailureCode } from '../../../domain/events/capture-errors.js';
 import { normalizeDomainEvent } from '../../../domain/events/event-normalization.js';
 import { str, sha256 } from '../../../domain/facts.js';
+import { sorted } from '../../../domain/sorted.js';
 import { readHistoryView } from '../../../host/events/history-view.js';
 import {
   consumeFeed,
@@ -15,10 +16,9 @@ import {
 import { createFolderWatch, type FolderWatch } from '../../../host/events/journal-folders.js';
 import type { Pace } from '../../../host/pace.js';
 import type { Checkpoint, CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
-import type { EventsRepository, SaveEvent } from '../../../repositories/events/events-sqlite.js';
+import type { EventsRepository, SaveCheckpoint, SaveEvent } from '../../../repositories/events/events-sqlite.js';
 import { checkpointsOf, dropCheckpoints, oddCheckpointPortion } from '../../../repositories/storage/ingestion-reads.js';
 import { createCheckpointCounts, isSettled, type CheckpointCounter } from './checkpoints.js';
-import { sorted } from './sorted.js';
 
 export interface JournalOwner {
   statePath: string;
@@ -47,6 +47,13 @@ interface Source {
   kind: (typeof kinds)[number];
   name: string;
   checkpoint: Checkpoint | undefined;
+}
+
+/** The file of a captured commit, as it was read. */
+interface Consumable {
+  name: string;
+  file: string;
+  info: BigIntStats;
 }
 
 /** A commit to the domain feed: a new fact about one task. */
@@ -84,12 +91,17 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
       const news = await findNews(followed, pace);
       for (let next = 0; next < news.length;) {
         await pace.rest();
+        const captured: Consumable[] = [];
         deps.storage.write(() =>
-          eventsStore.saving(statePath, device, (save) => {
-            do captureSource(news[next++]!, { counter, unconsumed, hidden, enabledAt, save });
+          eventsStore.saving(statePath, device, (save, checkpoint) => {
+            do captureSource(news[next++]!, { counter, unconsumed, captured, hidden, enabledAt, save, checkpoint });
             while (next < news.length && !pace.due);
           }),
         );
+        // Only now it is certain that they are stored.
+        for (const { name, file, info } of captured) {
+          if (!consumeFeed(statePath, partition, file, info)) unconsumed.add(name);
+        }
       }
       const counts = counter.totals();
       const same = (['imported', 'skipped', 'pending'] as const).every((name) => counts[name] === metadata[name]);
@@ -169,12 +181,15 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
   interface Slice {
     counter: CheckpointCounter;
     unconsumed: Set<string>;
+    captured: Consumable[];
     hidden: ReadonlySet<string>;
     enabledAt: number;
     save: SaveEvent;
+    checkpoint: SaveCheckpoint;
   }
 
-  function captureSource(source: Source, { counter, unconsumed, hidden, enabledAt, save }: Slice): void {
+  function captureSource(source: Source, slice: Slice): void {
+    const { counter, unconsumed, captured, hidden, enabledAt, save, checkpoint } = slice;
     const { kind, name, checkpoint: before } = source;
     const file = `${paths[kind]}/${name}.json`;
     const id = sourceId(kind, name);
@@ -183,8 +198,9 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
 
     const setCheckpoint = (status: string) => {
       if (before?.fingerprint === fingerprint && before.status === status) return;
-      eventsStore.checkpoint(statePath, device, id, fingerprint, status);
-      counter.move(id, before, { id, fingerprint, status });
+      const now = { id, fingerprint, status };
+      checkpoint(now);
+      counter.move(id, before, now);
     };
 
     try {
@@ -217,7 +233,7 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
       if (changed) deps.saved(event);
       counter.move(id, before, transient ? undefined : { id, fingerprint, status });
       unconsumed.delete(name);
-      if (transient && !consumeFeed(statePath, partition, file, info)) unconsumed.add(name);
+      if (transient) captured.push({ name, file, info });
     } catch (error) {
       // Commits never change, so one that vanished was captured and removed elsewhere.
       if (kind === 'feed' && systemCode(error) === 'ENOENT') return void unconsumed.delete(name);

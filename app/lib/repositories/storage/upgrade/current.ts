@@ -12,7 +12,7 @@ const checked = new Map<string, string>();
 export function isCurrent(file: string, domain: Domain, namespace_id: string, open: OpenStores): boolean {
   const state = stateOf(file);
   if (state && checked.get(file) === state + namespace_id) return true;
-  const db = openDomainFile(file);
+  const db = open.get(domain) ?? openDomainFile(file);
   open.set(domain, db);
   const { write_version } = domainCompatibility[domain];
   if (versionOf(db) !== write_version || db.pragma('journal_mode', { simple: true }) !== 'wal') return false;

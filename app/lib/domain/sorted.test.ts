@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createPace } from '../../../host/pace.js';
+import { createPace } from '../host/pace.js';
 import { sorted } from './sorted.js';
 
 test('a long list is sorted like a short one, and lets others go on', async () => {
