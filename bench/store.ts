@@ -19,7 +19,8 @@ const allowedBlock = 50;
 export async function run(args: string[]): Promise<boolean> {
   const events = Number(args[args.indexOf('--events') + 1] ?? 0) || 10_000;
   const statePath = await buildHistory(events);
-  const long = await buildHistory(events, 1);
+  // Nobody comments more often on the work of one conversation.
+  const long = await buildHistory(10_000, 1);
   const rounds = events > 20_000 ? 5 : 11;
   const blocks: number[] = [];
   const goals = [

@@ -14,6 +14,8 @@ export interface Page {
 
 /** What the shell may call on the screen that it shows; each screen exposes what it has. */
 export interface PageHandle {
+  /** Its name in the navigation was pressed while it is shown. */
+  toStart?(): unknown;
   /** Reads everything again. */
   refresh?(): unknown;
   /** Reads the hosted part again. */

@@ -189,7 +189,7 @@ test('at the next start the events stay in their place while the connections arr
   await page.close();
 });
 
-test('a question dims the settings behind it', async () => {
+test('a question dims the settings behind it, and a press beside it leads back to them', async () => {
   const { page } = await built.open('state=home&locale=en');
   await page.getByRole('button', { name: 'Settings' }).click();
   const settings = (await page.getByRole('dialog').boundingBox())!;
@@ -197,6 +197,9 @@ test('a question dims the settings behind it', async () => {
   await page.getByRole('button', { name: 'Cancel' }).waitFor();
   const covers = ({ x, y }: { x: number; y: number }) => document.elementFromPoint(x + 20, y + 20)!.className;
   expect(await page.evaluate(covers, settings)).toBe('dialog-overlay');
+  await page.mouse.click(10, 10);
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(1);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent?.trim())).toBe('Log Out');
   await page.close();
 });
 
@@ -208,6 +211,17 @@ test('a question from a drawer stands above it', async () => {
   await page.getByRole('dialog').getByRole('button', { name: 'Unlink' }).click();
   await page.getByRole('dialog', { name: 'Unlink artifact' }).getByRole('button', { name: 'Unlink' }).click();
   await page.getByText('New feedback will no longer be sent').waitFor();
+  await page.close();
+});
+
+test('the navigation leads from a timeline back to its list', async () => {
+  const { page } = await built.open('state=home&locale=en');
+  const navigation = page.getByRole('button', { name: 'Relationships', exact: true });
+  await navigation.click();
+  await page.locator('[data-row]').first().click();
+  await page.getByRole('heading', { name: 'Conversation timeline' }).waitFor();
+  await navigation.click();
+  await page.getByRole('heading', { name: 'Relationships' }).waitFor();
   await page.close();
 });
 

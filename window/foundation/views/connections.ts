@@ -3,6 +3,7 @@ import type { RuntimeRow } from '../../../app/lib/contracts/desktop-status.js';
 import { deliveryStatusLabels } from '../catalogues.js';
 import { errorText } from '../errors.js';
 import type { Tone } from './receiving.js';
+import { isReminder } from './reminder-labels.js';
 
 interface Summary {
   ready: boolean;
@@ -47,10 +48,9 @@ const reminderLabels = new Map([
 /** Where one delivery of feedback stands. */
 export function targetStatusLabel(target: ShownResult): string {
   const { target_type: type, status = '', wait_reason: waitReason, last_error: lastError } = target;
-  const isReminder = type === 'feishu' || type === 'lark';
-  const reminder = isReminder && reminderLabels.get(status);
+  const reminder = isReminder(target) && reminderLabels.get(status);
   if (reminder) return reminder;
-  if (!isReminder) {
+  if (!isReminder(target)) {
     if (waitReason === waitsForUser && (status === 'pending' || status === 'running')) return '等待原对话授权';
     if (status === 'uncertain' && lastError === 'claude_background_permission_required') return '后台权限需核查';
     if (status === 'uncertain' && lastError === waitsForUser) return '请核对原对话授权';

@@ -4,11 +4,11 @@ import type { ReminderTarget } from '../../../app/lib/contracts/reception/remind
 type Localize = (text: string) => string;
 const asItIs: Localize = (text) => text;
 
+/** Reminders go to people; all else that is delivered goes to an agent's conversation. */
+export const isReminder = ({ target_type: type }: ShownResult) => type === 'feishu' || type === 'lark';
+
 /** Who a reminder goes to. Names that the user gave stay as they are. */
-function notificationTargetLabel(
-  { kind, receiver, location = '' }: Partial<ReminderTarget>,
-  localize = asItIs,
-): string {
+function reminderTargetLabel({ kind, receiver, location = '' }: Partial<ReminderTarget>, localize = asItIs): string {
   const [, provider, tail] = (receiver === 'open_id' && /^(飞书|Lark)人员 · 尾号 (.+)$/.exec(location)) || [];
   if (provider) {
     const [name, end] = [localize(provider), tail!];
@@ -18,7 +18,7 @@ function notificationTargetLabel(
 }
 
 /** Where a reminder of the event history went. */
-export function notificationDestinationName(delivery: ShownResult, localize = asItIs): string {
+export function reminderDestinationName(delivery: ShownResult, localize = asItIs): string {
   const { generated_destination_name: generated, destination_name: location = '' } = delivery;
-  return generated ? notificationTargetLabel({ receiver: 'open_id', location }, localize) : location;
+  return generated ? reminderTargetLabel({ receiver: 'open_id', location }, localize) : location;
 }

@@ -23,6 +23,14 @@ export interface MapEntry {
   name?: string;
 }
 
+export interface MapLight {
+  tone: Tone;
+  label: string;
+  detail?: string;
+  pulse: boolean;
+  visible: boolean;
+}
+
 /** The sources that are connected, in the order of their cards. */
 export function connectedSources(
   { snapshot, capabilities, errors }: WindowState,

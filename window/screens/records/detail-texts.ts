@@ -1,7 +1,7 @@
 import type { ShownEvent, ShownResult } from '../../../app/lib/contracts/artifacts/event-views.js';
 import { dateFormat } from '../../foundation/formats.js';
 import { localize } from '../../foundation/translation.js';
-import { isReminder } from './results.js';
+import { isReminder } from '../../foundation/views/reminder-labels.js';
 
 const detailTime = dateFormat({
   month: '2-digit',

@@ -2,9 +2,8 @@ import type { ShownEvent, ShownResult } from '../../../app/lib/contracts/artifac
 import type { Course } from '../../components/Thread.vue';
 import { deliveryStatusLabels, platformCatalog } from '../../foundation/catalogues.js';
 import { targetStatusLabel } from '../../foundation/views/connections.js';
+import { isReminder } from '../../foundation/views/reminder-labels.js';
 import type { Tone } from '../../foundation/views/receiving.js';
-
-export const isReminder = ({ target_type: type }: ShownResult) => type === 'feishu' || type === 'lark';
 
 export function resultTone(status: string | undefined): Tone {
   if (status === 'failed' || status === 'uncertain') return 'danger';

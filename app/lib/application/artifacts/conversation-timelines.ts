@@ -80,11 +80,20 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
     }
 
     const visible = new Set(data.relationships.map(({ id }) => id));
-    const shown = [...entries.values()].filter(({ relationship_id }) => visible.has(relationship_id));
-    const groups = new Map(Array.from(touched, (event) => [event, [] as TimelineEntry[]]));
-    for (const entry of shown) {
+    const groups = new Map<string, TimelineEntry[]>();
+    const relationships = new Set<string>();
+    let [total, latest] = [0, 0];
+    for (const entry of entries.values()) {
       if (pace.due) await pace.rest();
-      groups.get(eventOf(entry))?.push(entry);
+      if (!visible.has(entry.relationship_id)) continue;
+      total++;
+      latest = Math.max(latest, relationshipTimestamp(entry).at ?? 0);
+      relationships.add(entry.relationship_id);
+      const event = eventOf(entry);
+      if (!touched.has(event)) continue;
+      const group = groups.get(event);
+      if (group) group.push(entry);
+      else groups.set(event, [entry]);
     }
     let placed = changed ? known.placed.filter(({ node }) => !touched.has(eventOf(node.entries[0]!))) : [];
     const steps = changed ? known.timeline.activity.steps : new WeakMap<TimelineEntry, TimelineEntry[]>();
@@ -92,18 +101,23 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
       if (pace.due) await pace.rest();
       const nodes = relationshipTimeline(group.sort(timelineOrder));
       const activity = activityNodes(nodes);
-      for (const entry of group) steps.set(entry, activity.steps.get(entry) ?? []);
+      for (const entry of group) {
+        const own = activity.steps.get(entry);
+        if (own) steps.set(entry, own);
+        else steps.delete(entry);
+      }
       const active = new Map(activity.nodes.map((node) => [node.id, node]));
       for (const node of nodes) placed.push({ node, active: active.get(node.id) });
     }
     placed = await sorted(placed, pace, (a, b) => timelineOrder(a.node.entries[0]!, b.node.entries[0]!));
-    const timeline = {
-      nodes: placed.map(({ node }) => node),
-      activity: { nodes: placed.flatMap(({ active }) => active ?? []), steps },
-      total: shown.length,
-      latest: shown.reduce((latest, entry) => Math.max(latest, relationshipTimestamp(entry).at ?? 0), 0),
-      relationships: new Set(shown.map(({ relationship_id }) => relationship_id)),
-    };
+    const nodes: TimelineNode[] = [];
+    const active: TimelineNode[] = [];
+    for (const place of placed) {
+      if (pace.due) await pace.rest();
+      nodes.push(place.node);
+      if (place.active) active.push(place.active);
+    }
+    const timeline = { nodes, activity: { nodes: active, steps }, total, latest, relationships };
     kept = { key: keyOf(owner), revision: data.revision, entries, placed, timeline };
   }
 

@@ -4,9 +4,7 @@ import { Failure } from '../../contracts/failure.js';
 import { conversation } from '../../domain/artifacts/relationship-projection.js';
 import { isHex } from '../../domain/ids.js';
 import { createSerialQueue } from '../../domain/serial-queue.js';
-import { createDatabaseMemory } from '../../host/database-memory.js';
 import type { ArtifactRouting } from '../../repositories/artifacts/artifact-routing.js';
-import { artifactDatabaseFile } from '../../repositories/artifacts/artifact-store.js';
 import type { RelationsRepository } from '../../repositories/relations/relations-sqlite.js';
 
 type DeletionContext = Pick<DomainContext, 'statePath' | 'device' | 'assertCurrent' | 'fence'>;
@@ -24,7 +22,6 @@ export function createRelationshipDeletion(
   // The Bridge settles one deletion at a time.
   const queue = createSerialQueue();
   let usersWaiting = 0;
-  const remembered = createDatabaseMemory<ArtifactDeletion[]>();
 
   const settle = (context: DeletionContext, id: string) =>
     queue.add(async () => {
@@ -118,8 +115,7 @@ export function createRelationshipDeletion(
       const { statePath, device, assertCurrent } = context;
       if (usersWaiting > 0) return;
       const failures: unknown[] = [];
-      const jobs = remembered([artifactDatabaseFile(statePath)], device, () => bindings.deletions(statePath, device));
-      for (const { binding_id, local_complete } of jobs) {
+      for (const { binding_id, local_complete } of bindings.deletions(statePath, device)) {
         if (local_complete) continue;
         try {
           await settle(context, binding_id);

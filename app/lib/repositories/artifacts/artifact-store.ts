@@ -9,15 +9,16 @@ import { verifyArtifactIdentity } from '../../domain/artifacts/artifact-identity
 import { bindingRequest } from '../../domain/artifacts/binding-request.js';
 import { sameRuntimeConversation } from '../../domain/artifacts/runtime-conversation.js';
 import { pick } from '../../domain/facts.js';
+import { createDatabaseMemory } from '../../host/database-memory.js';
 import { statement, transaction } from '../storage/sqlite.js';
-import { artifactDatabase } from './artifact-database.js';
+import { artifactDatabase, artifactDatabaseFile } from './artifact-database.js';
 
 /*
  * Which conversation gets an artifact's feedback. It is written here before any service hears of it,
  * so that a request with an unknown outcome is repeated and never made anew.
  */
 
-export { artifactDatabaseFile } from './artifact-database.js';
+export { artifactDatabaseFile };
 
 interface Row {
   object_key: string;
@@ -128,18 +129,17 @@ export const beginArtifactDeletions: ArtifactBindingStore['beginArtifactDeletion
 
 /** Deleted for good, whether or not the service knows yet. */
 export function deletedBindingIDs(statePath: string, device: string): Set<string> {
-  return artifactDatabase(statePath, (db) => {
-    const ids = statement<[string], { binding_id: string }>(
-      db,
-      'SELECT binding_id FROM artifact_deletions WHERE device_id = ?',
-    );
-    return new Set(ids.all(device).map(({ binding_id }) => binding_id));
-  });
+  return new Set(listArtifactDeletions(statePath, device).map(({ binding_id }) => binding_id));
 }
+
+/** Every look at a relationship asks for them. */
+const rememberedDeletions = createDatabaseMemory<ArtifactDeletion[]>();
 
 export function listArtifactDeletions(statePath: string, device: string): ArtifactDeletion[] {
   const own = 'SELECT * FROM artifact_deletions WHERE device_id = ? ORDER BY binding_id';
-  return artifactDatabase(statePath, (db) => statement<[string], ArtifactDeletion>(db, own).all(device));
+  return rememberedDeletions([artifactDatabaseFile(statePath)], device, () =>
+    artifactDatabase(statePath, (db) => statement<[string], ArtifactDeletion>(db, own).all(device)),
+  );
 }
 
 /** What the service hasn't confirmed yet, for earlier identities of this computer too. */

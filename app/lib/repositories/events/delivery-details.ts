@@ -29,7 +29,7 @@ function recordedDetails(
     WHERE device = ? AND id IN (SELECT value FROM json_each(?))`;
   const rows = statement<string[], Record<'id' | 'targets' | 'attempts', string>>(db, changes);
   const found = new Map<string, DeliveryDetails>();
-  for (const row of rows.iterate(device, JSON.stringify([...observations]))) {
+  for (const row of rows.all(device, JSON.stringify([...observations]))) {
     const attempts = JSON.parse(row.attempts) as Attempts;
     for (const { id, failure_cause, wait_reason, skip_reason } of JSON.parse(row.targets) as DeliveryTarget[]) {
       found.set(keyOf(row.id, id), { failure_cause, wait_reason, skip_reason, attempts: attemptsOf(attempts, id) });

@@ -8,6 +8,7 @@ import { createPace, type Pace } from '../../host/pace.js';
 import { attemptsOf, inHistoryOrder, processHistoryRows, type ProcessRow } from '../events/event-history-sqlite.js';
 import { parsed, relationshipsOf } from '../queries.js';
 import { domainDB, get, meta, readSnapshot, statement, withDomainStorage } from '../storage/index.js';
+import { rowsOf } from './timeline-sqlite.js';
 
 /** The data of one conversation's exported timeline. It never shows deliveries to other conversations. */
 export function createTimelineDiagnostics({ deletedBindingIDs }: Pick<ArtifactBindingStore, 'deletedBindingIDs'>) {
@@ -71,14 +72,12 @@ async function entriesOf(
   conversation: string,
   pace: Pace,
 ) {
-  // The index alone answers this one.
-  const own = 'SELECT rowid AS row FROM timeline_entries WHERE device = ? AND conversation_id = ?';
-  const rows = statement<string[], { row: number }>(db, own).all(device, conversation);
+  const rows = await rowsOf(db, device, conversation, pace);
   const some = 'SELECT payload FROM timeline_entries WHERE rowid IN (SELECT value FROM json_each(?))';
   const entries: Stored<'timeline_entries'>[] = [];
   for (let start = 0; start < rows.length; start += portion) {
     if (pace.due) await pace.rest();
-    const chosen = JSON.stringify(rows.slice(start, start + portion).map(({ row }) => row));
+    const chosen = JSON.stringify(rows.slice(start, start + portion));
     for (const entry of parsed<Stored<'timeline_entries'>>(statement(db, some).all(chosen))) {
       if (relationships.has(entry.relationship_id)) entries.push(entry);
     }

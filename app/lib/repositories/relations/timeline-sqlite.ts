@@ -1,3 +1,4 @@
+import type { Database } from 'better-sqlite3';
 import type { TimelineEntry } from '../../contracts/artifacts/relationship-views.js';
 import type { Stored } from '../../data-contracts/index.js';
 import type { Pace } from '../../host/pace.js';
@@ -32,12 +33,7 @@ export function readTimeline(
 ): Promise<TimelineEntry[]> {
   return readSnapshot(statePath, 'relations', (relations) =>
     readSnapshot(statePath, 'events', async (events) => {
-      const all = 'SELECT rowid AS row FROM timeline_entries WHERE device = ? AND conversation_id = ?';
-      const keys =
-        ids ??
-        statement<string[], { row: number }>(relations, all)
-          .all(device, conversation)
-          .map(({ row }) => row);
+      const keys = ids ?? (await rowsOf(relations, device, conversation, pace));
       const chosen = statement<string[], Row>(relations, ids ? byIds : byRows);
       const entries: TimelineEntry[] = [];
       for (let start = 0; start < keys.length; start += portion) {
@@ -50,6 +46,17 @@ export function readTimeline(
       return entries;
     }),
   );
+}
+
+/** The rows of a conversation's entries: the index alone knows them. */
+export async function rowsOf(db: Database, device: string, conversation: string, pace: Pace): Promise<number[]> {
+  const own = 'SELECT rowid AS row FROM timeline_entries WHERE device = ? AND conversation_id = ?';
+  const rows: number[] = [];
+  for (const { row } of statement<string[], { row: number }>(db, own).iterate(device, conversation)) {
+    rows.push(row);
+    if (pace.due) await pace.rest();
+  }
+  return rows;
 }
 
 /** The same entries with all that is stored of them. */
