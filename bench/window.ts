@@ -13,8 +13,15 @@ export async function run(): Promise<boolean> {
   try {
     const figures: Figure[] = [
       { name: 'painted page to usable sign-in', value: await usually(() => signIn(built)), goal: 100, unit: 'ms' },
-      { name: 'a page of the navigation', value: await usually(() => openPage(built)), goal: frame, unit: 'ms' },
-      { name: 'an event in its drawer', value: await usually(() => openEvent(built)), goal: 2 * frame, unit: 'ms' },
+      { name: 'a page, the first time', value: await usually(() => openPage(built, 1)), goal: 2 * frame, unit: 'ms' },
+      { name: 'a page, later', value: await usually(() => openPage(built, 3)), goal: frame, unit: 'ms' },
+      {
+        name: 'an event, the first time',
+        value: await usually(() => openEvent(built, 1)),
+        goal: 2 * frame,
+        unit: 'ms',
+      },
+      { name: 'an event, later', value: await usually(() => openEvent(built, 3)), goal: frame, unit: 'ms' },
       { name: 'the next page of events', value: await usually(() => turnPage(built)), goal: 2 * frame, unit: 'ms' },
       { name: 'a hidden page', value: await hiddenRequests(built), goal: 0, unit: 'requests' },
       { name: 'an idle window', value: await idleShare(built), goal: 1, unit: '% of a core' },
@@ -85,23 +92,44 @@ const work = (page: Page, button: string, shown: string) =>
     [button, shown] as const,
   );
 
-const openPage = (built: BuiltWindow) =>
+/** The last of several times: what has run before is compiled. */
+async function lastOf(times: number, measure: () => Promise<number>, leave: () => Promise<void>): Promise<number> {
+  for (let earlier = 1; earlier < times; earlier++) {
+    await measure();
+    await leave();
+  }
+  return measure();
+}
+
+const openPage = (built: BuiltWindow, times: number) =>
   withPage(built, 'state=home', async (page) => {
     await page.locator('.nav-row').nth(1).waitFor();
     // The screens come while nothing else is to do.
     await page.waitForTimeout(1000);
-    return work(page, '.nav-row:nth-child(2)', '[data-integration]');
+    const open = () => work(page, '.nav-row:nth-child(2)', '[data-integration]');
+    return lastOf(times, open, async () => {
+      await page.locator('.nav-row').first().click();
+      await page.waitForTimeout(300);
+    });
   });
 
-const inEvents = (built: BuiltWindow, button: string, shown: string) =>
+const inEvents = (built: BuiltWindow, task: (page: Page) => Promise<number>) =>
   withPage(built, 'state=home&locale=en', async (page) => {
     await page.getByRole('button', { name: 'Event history' }).click();
     await page.locator('[data-row]').first().waitFor();
     await page.waitForTimeout(300);
-    return work(page, button, shown);
+    return task(page);
   });
-const openEvent = (built: BuiltWindow) => inEvents(built, '[data-row]', '[role=dialog]');
-const turnPage = (built: BuiltWindow) => inEvents(built, '[aria-label="Next Page"]', '[data-place=old-14]');
+const turnPage = (built: BuiltWindow) =>
+  inEvents(built, (page) => work(page, '[aria-label="Next Page"]', '[data-place=old-14]'));
+const openEvent = (built: BuiltWindow, times: number) =>
+  inEvents(built, (page) => {
+    const open = () => work(page, '[data-row]', '[role=dialog]');
+    return lastOf(times, open, async () => {
+      await page.keyboard.press('Escape');
+      await page.waitForTimeout(300);
+    });
+  });
 
 /** What the event history still asks for while nobody sees it, although news arrives. */
 const hiddenRequests = (built: BuiltWindow) =>

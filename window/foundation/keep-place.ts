@@ -13,6 +13,8 @@ export async function keepPlace(change: () => void): Promise<void> {
   change();
   await nextTick();
   if (!page || !before.length) return;
+  // What still unfolds above the row would push it away.
+  for (const moving of page.getAnimations({ subtree: true })) if (moving instanceof CSSTransition) moving.finish();
   const after = new Map(placesOf(page).map(({ id, top }) => [id, top]));
   const anchor = before.find(({ id }) => after.has(id));
   if (anchor) page.scrollTop += after.get(anchor.id)! - anchor.top;

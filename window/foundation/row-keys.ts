@@ -1,3 +1,5 @@
+import { nextTick } from 'vue';
+
 /** Up, Down, Home and End lead from row to row. Goes on the list; its rows have `data-row`. */
 export function walkRows(event: KeyboardEvent): void {
   if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
@@ -15,4 +17,20 @@ export function focusRow(place: string): boolean {
   const row = document.querySelector<HTMLElement>(`[data-row]${named}, ${named} [data-row]`);
   row?.focus({ preventScroll: true });
   return row !== null;
+}
+
+/** Reads more rows. The keyboard goes on with the new one that is next to the old ones. */
+export async function readOn(
+  end: 'previous' | 'next',
+  rows: () => readonly { id: string }[],
+  read: () => Promise<unknown>,
+): Promise<void> {
+  const pressed = document.activeElement;
+  const known = new Set(rows().map(({ id }) => id));
+  await read();
+  await nextTick();
+  const fresh = rows().filter(({ id }) => !known.has(id));
+  const next = end === 'next' ? fresh[0] : fresh.at(-1);
+  const isElsewhere = ![pressed, document.body].includes(document.activeElement);
+  if (next && !isElsewhere) focusRow(next.id);
 }

@@ -74,13 +74,14 @@ export function useEventHistory(store: Store, onRefresh: () => void) {
     const start = starts[pageIndex.value] ?? null;
     const reads: Pass['reads'] = new Map();
     loading.value = true;
-    showAbove(error, '');
 
     // What this computer knows comes first; the service may take its time.
     let complete = false;
     const quick = reader.build({ start, reads }).then(
       (page) => {
-        if (isLatest() && !complete) show(page);
+        if (!isLatest() || complete) return;
+        showAbove(error, '');
+        show(page);
       },
       () => {},
     );
@@ -90,6 +91,7 @@ export function useEventHistory(store: Store, onRefresh: () => void) {
       if (!isLatest()) return;
       complete = true;
       feedbackUnavailable.value = page.feedbackUnavailable || reader.serviceHangs;
+      showAbove(error, '');
       show(page);
     } catch (failure) {
       complete = true;
@@ -119,7 +121,7 @@ export function useEventHistory(store: Store, onRefresh: () => void) {
       // Only now there is what the failed read was to bring.
       if (outdated.value || !rows.value.length) showAbove(error, '');
       show(page);
-      if (first && signature(first.rows) !== firstPage) hasNews.value = true;
+      if (first && signature(first.rows) !== firstPage) keepPlaceBelowTop(() => (hasNews.value = true));
     },
   });
 

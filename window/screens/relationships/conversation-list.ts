@@ -4,6 +4,7 @@ import type { ConversationItem } from '../../../app/lib/contracts/artifacts/rela
 import { errorText } from '../../foundation/errors.js';
 import { keepPlace, showAbove } from '../../foundation/keep-place.js';
 import { localDays } from '../../foundation/local-days.js';
+import { readOn } from '../../foundation/row-keys.js';
 import type { Store } from '../../foundation/store.js';
 import { isExpired, readPages } from './pages.js';
 
@@ -39,10 +40,12 @@ export function useConversationList({ api }: Store) {
   async function attempt(task: () => Promise<readonly Page[]>) {
     const own = (reads += 1);
     loading.value = true;
-    showAbove(error, '');
     try {
       const answer = await task();
-      if (own === reads) pages.value = answer;
+      if (own === reads) {
+        pages.value = answer;
+        showAbove(error, '');
+      }
     } catch (failure) {
       if (own === reads) showAbove(error, errorText(failure));
     }
@@ -51,6 +54,17 @@ export function useConversationList({ api }: Store) {
 
   const load = () => attempt(async () => [await read(0)]);
   const readAgain = () => readPages(reader, { before: 0, after: Math.max(0, pages.value.length - 1) });
+
+  const readMore = () =>
+    attempt(async () => {
+      const { next, observed_at: revision } = last.value!;
+      try {
+        return [...pages.value, await read(next!, revision)];
+      } catch (failure) {
+        if (!isExpired(failure)) throw failure;
+        return readPages(reader, { before: 0, after: pages.value.length });
+      }
+    });
 
   function apply() {
     applied.value = { ...form, ...localDays(form) };
@@ -76,16 +90,7 @@ export function useConversationList({ api }: Store) {
       Object.assign(form, noFilter);
       return apply();
     },
-    loadMore: () =>
-      attempt(async () => {
-        const { next, observed_at: revision } = last.value!;
-        try {
-          return [...pages.value, await read(next!, revision)];
-        } catch (failure) {
-          if (!isExpired(failure)) throw failure;
-          return readPages(reader, { before: 0, after: pages.value.length });
-        }
-      }),
+    loadMore: () => readOn('next', () => items.value, readMore),
     /** Reads again what is shown. The reader notices only what has changed. */
     async refresh() {
       const own = reads;

@@ -9,6 +9,7 @@ import type {
 import { relationshipTimeline } from '../../../app/lib/domain/artifacts/relationship-timeline.js';
 import { errorCode, errorText } from '../../foundation/errors.js';
 import { firstVisiblePlace, keepPlace, showAbove } from '../../foundation/keep-place.js';
+import { readOn } from '../../foundation/row-keys.js';
 import type { Store } from '../../foundation/store.js';
 import { pageSize } from './conversation-list.js';
 import { nodeArtifacts, type NodeArtifact } from './node-texts.js';
@@ -108,11 +109,13 @@ export function useTimeline({ api }: Store) {
   async function attempt(task: () => Promise<readonly Page[]>): Promise<void> {
     const own = (reads += 1);
     loading.value = true;
-    showAbove(error, '');
     try {
       const answer = await task();
       if (own !== reads) return;
-      await keepPlace(() => show(answer));
+      await keepPlace(() => {
+        error.value = '';
+        show(answer);
+      });
       await scrollToFocus();
     } catch (failure) {
       if (own === reads) showAbove(error, errorText(failure));
@@ -141,7 +144,7 @@ export function useTimeline({ api }: Store) {
       }
     });
 
-  const loadMore = (end: 'previous' | 'next') =>
+  const readMore = (end: 'previous' | 'next') =>
     attempt(async () => {
       const shown = pages.value;
       const edge = end === 'next' ? shown.at(-1)! : shown[0]!;
@@ -186,7 +189,12 @@ export function useTimeline({ api }: Store) {
     load,
     /** What is shown is read once more, after a failure. */
     retry: () => (pages.value.length > 1 ? attempt(readAgain) : load()),
-    loadMore,
+    loadMore: (end: 'previous' | 'next') =>
+      readOn(
+        end,
+        () => nodes.value,
+        () => readMore(end),
+      ),
     close,
     open(id: string, entry = '') {
       close();

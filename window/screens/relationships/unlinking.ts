@@ -26,10 +26,8 @@ export function useUnlinking({ api, state }: Store, done: (target: UnlinkTarget)
       await api.relationships({ action: 'delete', ...what, confirm: true, authorization_revision: revision });
       if (isCurrent()) {
         target.value = null;
-        await done(own);
-        if (state.status.authorizationRevision === revision) {
-          notice.value = '关联已解除，后续消息不会再投送到原对话。';
-        }
+        notice.value = '关联已解除，后续消息不会再投送到原对话。';
+        void done(own);
       }
     } catch (failure) {
       if (isCurrent()) error.value = errorText(failure);

@@ -51,8 +51,10 @@ test('a check asks only once its prompt was copied, then until the agent has ans
   await vi.advanceTimersByTimeAsync(0);
   expect(asked('connection-check-status')).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(1499);
-  expect(asked('connection-check-status')).toHaveLength(1);
-  await vi.advanceTimersByTimeAsync(3000);
+  expect([asked('connection-check-status').length, dialog().includes('Copied')]).toEqual([1, true]);
+  await vi.advanceTimersByTimeAsync(501);
+  expect(dialog()).toContain('Copy prompt');
+  await vi.advanceTimersByTimeAsync(2499);
   expect(dialog()).toContain('Environment check passed.');
   expect(asked('connection-check-status')).toHaveLength(3);
 });
@@ -111,6 +113,22 @@ test('a command that worked stays done although the status cannot be read', asyn
   expect(toasts.success).toHaveBeenCalledWith('Connection name saved.');
   expect(wrapper.text()).toContain('Review');
   expect(dialog()).not.toContain('timed out');
+});
+
+test('reads that hang after a command hold nobody up', async () => {
+  const { wrapper, scripted, press, dialog, answerWith } = await connections();
+  scripted.answer('status', () => new Promise(() => {}));
+  answerWith(({ action }) => (action === 'list' ? new Promise(() => {}) : undefined));
+  await wrapper.find('[role=switch]').trigger('click');
+  await flushPromises();
+  expect(wrapper.find('[role=switch]').attributes('aria-checked')).toBe('false');
+  await press('Add connection');
+  await press('Next');
+  document.querySelector<HTMLElement>('[role=dialog] .primary')!.click();
+  await flushPromises();
+  expect(dialog()).toContain('The first successful artifact link verifies the connection');
+  await press('Back to list');
+  expect(dialog()).toBe('');
 });
 
 test('nobody hears that a connection of another account has its name', async () => {

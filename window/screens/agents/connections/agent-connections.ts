@@ -27,12 +27,17 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
     fields: object = {},
   ): Promise<ConnectionAnswers[Action]> => api.api('/api/v1/runtimes', { runtime, action, ...fields });
 
+  let changes = 0;
   const list = createJoinedRead({
     // Whoever signs in anew gets a new component.
     generation: () => 0,
     async pass() {
+      const begun = changes;
       try {
-        rows.value = await ask('list');
+        const answer = await ask('list');
+        // It may not know yet what was changed meanwhile.
+        if (begun !== changes) return;
+        rows.value = answer;
         readError.value = '';
       } catch (error) {
         readError.value = connectionError(error);
@@ -40,10 +45,15 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
     },
   });
   const readList = () => list.request(true);
-  /** What changed stands, whether or not it can be read at once. */
-  async function readAll() {
-    await pollStatus().catch(() => {});
-    await readList();
+  const find = (id: string) => rows.value?.find(({ connectionId }) => connectionId === id);
+
+  /** What was changed stands. The reads that follow hold nobody up, and may fail. */
+  function follow(id = '', change?: (row: ConnectionRow) => ConnectionRow[]) {
+    changes += 1;
+    if (change) rows.value = rows.value?.flatMap((row) => (row.connectionId === id ? change(row) : [row]));
+    void pollStatus()
+      .catch(() => {})
+      .then(readList);
   }
 
   const requestList = useVisiblePageRefresh('agents', readList, { concerned: () => false, wanted: () => !busy.value });
@@ -78,7 +88,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
   const nameError = ref('');
   const deleting = ref(false);
   const deleteError = ref('');
-  const connection = computed(() => rows.value?.find(({ connectionId }) => connectionId === openId.value));
+  const connection = computed(() => find(openId.value));
   const shownName = computed(() => (connection.value ? connectionName(connection.value, runtime) : ''));
   const check = useConnectionCheck({ ask, connection, readList });
   const showError = (text: string) => check.send({ type: 'failed', error: text });
@@ -105,7 +115,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
         nameError.value = '';
         await ask('rename', { connectionId: openId.value, name: nameText.value });
         say('连接名称已保存。');
-        await readAll();
+        follow(openId.value, (row) => [{ ...row, name: nameText.value.trim() }]);
         nameText.value = shownName.value;
       },
       (text) => (nameError.value = text),
@@ -115,11 +125,12 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
     command(
       async () => {
         deleteError.value = '';
-        await ask('remove-connection', { connectionId: openId.value });
+        const id = openId.value;
+        await ask('remove-connection', { connectionId: id });
         deleting.value = false;
         check.drop();
         openId.value = '';
-        await readAll();
+        follow(id, () => []);
       },
       (text) => (deleteError.value = text),
     );
@@ -130,8 +141,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
       check.drop();
       check.send({ type: 'opened' });
       const answer = await ask('repair-connection', { connectionId: id });
-      await readAll();
-      if (openId.value !== id) return;
+      follow();
       if (runtime === 'hermes') say('插件已安装，请重新打开 Hermes。');
       const { reloadRequired, activationPending, reloadIssue } = answer ?? {};
       if (!reloadRequired && !activationPending) return void check.start();
@@ -170,12 +180,8 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
         const progress = addingText(runtime, candidate, Boolean(state.status.integration?.installed));
         send({ type: 'adding', progress });
         const added = await ask('add', { candidateId: candidate.id });
-        // The plugin is in; what is left is the connection.
-        if (!candidate.installed) send({ type: 'adding', progress: '正在添加…' });
-        await readAll();
-        if (rows.value?.some(({ connectionId }) => connectionId === added.connectionId)) return added;
-        send({ type: 'failed', error: readError.value || '无法读取已添加的连接，请刷新列表。' });
-        return undefined;
+        follow();
+        return added;
       },
       (error) => send({ type: 'failed', error }),
     );
@@ -187,7 +193,11 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
   async function manage(id: string) {
     closeWizard();
     await nextTick();
-    open(id);
+    if (!find(id)) await readList();
+    // The user may have gone on meanwhile.
+    if (openId.value || wizard.value.step !== 'closed') return;
+    if (find(id)) open(id);
+    else switchError.value = readError.value || '无法读取已添加的连接，请刷新列表。';
   }
 
   return {
@@ -204,7 +214,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
           if (enabled === row.enabled) return;
           switchError.value = '';
           await ask('toggle-connection', { connectionId: row.connectionId, enabled });
-          await readAll();
+          follow(row.connectionId, (now) => [{ ...now, enabled }]);
         },
         (text) => (switchError.value = text),
       ),
