@@ -30,7 +30,7 @@ export async function run(args: string[]): Promise<boolean> {
     await measureInbox(statePath, rounds),
     await measureOpening(statePath),
     await measureBatches(),
-    await measureList(statePath, rounds),
+    await measureList(statePath, rounds, blocks),
     await measureProjection(long, rounds),
     ...(await measureTimeline(long, rounds, blocks)),
     await measureExport(long, blocks),

@@ -20,19 +20,18 @@ import { longestBlock, measure, type Goal } from '../measure.js';
 const compact = { compact: true, timeline_view: 'activity' } as const;
 
 /** The list of conversations, as the window reads it after every change. */
-export async function measureList(statePath: string, rounds: number): Promise<Goal> {
+export async function measureList(statePath: string, rounds: number, blocks: number[]): Promise<Goal> {
   const { queryRelationships } = createRelationshipQuery(relationsRepository);
   const newest = `SELECT conversation_id, max(coalesce(occurred_at_ms, 0)) FROM timeline_entries
     WHERE device = ? GROUP BY conversation_id`;
-  const times = await measure(
-    rounds,
-    () => queryRelationships({ statePath, device }, { compact: true }),
-    () =>
-      withStore(statePath, 'relations', (db) => {
-        db.prepare(newest).all(device);
-        readAll(db, 'SELECT payload FROM relationships WHERE device = ?', device);
-      }),
+  const list = () => queryRelationships({ statePath, device }, { compact: true });
+  const times = await measure(rounds, list, () =>
+    withStore(statePath, 'relations', (db) => {
+      db.prepare(newest).all(device);
+      readAll(db, 'SELECT payload FROM relationships WHERE device = ?', device);
+    }),
   );
+  blocks.push(await longestBlock(list));
   return { name: 'Conversation list', ...times, ratio: 3 };
 }
 
@@ -99,7 +98,7 @@ export async function measureExport(statePath: string, blocks: number[]): Promis
   const { readTimelineDiagnostics } = createTimelineDiagnostics(artifactBindings);
   const read = async () => timelineExport(await readTimelineDiagnostics(statePath, device, id), '', createPace());
   const times = await measure(
-    3,
+    7,
     async () => {
       for (const piece of pieces(await read())) void piece.length;
     },

@@ -68,7 +68,8 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
     /** The events whose entries changed: those of different events never share a node. */
     const touched = new Set<string>();
     const touch = (entry: TimelineEntry | undefined) => void (entry && touched.add(eventOf(entry)));
-    const pace = createPace();
+    // The reads before and after it can't rest.
+    const pace = createPace(8);
     for (const id of changed ?? []) {
       touch(entries.get(id));
       entries.delete(id);

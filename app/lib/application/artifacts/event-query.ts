@@ -100,7 +100,7 @@ async function listEvents(
   const page = { limit, cursor, q, platform, target, status, fromMs, untilMs };
 
   const events = await eventsRepository.page(statePath, device, page);
-  const signals = readSignalEvents(signalFile ?? '', page, (read) =>
+  const signals = await readSignalEvents(signalFile ?? '', page, (read) =>
     eventsRepository.withAliases(statePath, device, read),
   );
   const found: EventRow[] = [...events.rows.map(publicEvent), ...signals.rows.map(publicSignalEvent)];

@@ -16,7 +16,7 @@ export type RelationshipDeletion = ReturnType<typeof createRelationshipDeletion>
  * the steps after that can be repeated until all have succeeded, also by a later run of the application.
  */
 export function createRelationshipDeletion(
-  relations: Pick<RelationsRepository, 'purge' | 'deletionScope' | 'sameArtifact'>,
+  relations: Pick<RelationsRepository, 'emptyTimelines' | 'purge' | 'deletionScope' | 'sameArtifact'>,
   bindings: ArtifactRouting,
 ) {
   // The Bridge settles one deletion at a time.
@@ -30,6 +30,8 @@ export function createRelationshipDeletion(
       // Another call may have finished it meanwhile.
       if (bindings.begin(statePath, device, id).local_complete) return;
       await fence(id);
+      assertCurrent();
+      await relations.emptyTimelines(statePath, device, [id]);
       assertCurrent();
       relations.purge(statePath, device, id);
       bindings.finish(statePath, device, id);

@@ -44,19 +44,17 @@ export function createRelationshipQuery(relations: RelationsRepository) {
     }
   }
 
-  function list({ statePath, device }: Owner, query: Query): RelationshipList {
-    return withDomainStorage(statePath, () => {
-      const { items, total, relationship_total, agents, ...state } = relations.overview(statePath, device, query);
-      const end = query.offset + query.limit;
-      return {
-        ...answerOf(state, relations.importReport(statePath, device)),
-        items: query.compact ? (items as ConversationItem[]) : items.map(fullItem),
-        total,
-        relationship_total,
-        agents,
-        next: end < total ? end : null,
-      };
-    });
+  async function list({ statePath, device }: Owner, query: Query): Promise<RelationshipList> {
+    const { items, total, relationship_total, agents, ...state } = await relations.overview(statePath, device, query);
+    const end = query.offset + query.limit;
+    return {
+      ...answerOf(state, relations.importReport(statePath, device)),
+      items: query.compact ? items : items.map(fullItem),
+      total,
+      relationship_total,
+      agents,
+      next: end < total ? end : null,
+    };
   }
 
   /** Null while the timeline isn't at hand. */

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { advance, domainDB, meta, statement, transaction } from '../storage/index.js';
+import { advance, domainDB, statement, transaction } from '../storage/index.js';
 
 /** How far a journal source was read. */
 export interface Checkpoint {
@@ -12,6 +12,7 @@ export interface Checkpoint {
 export interface CheckpointCounts {
   imported: number;
   skipped: number;
+  skip_reasons: Record<string, number>;
   pending: number;
   pending_reasons: Record<string, number>;
 }
@@ -33,7 +34,7 @@ export const checkpoints = {
     return domainDB(statePath, 'events', (db) => statement(db, one).get(device, source));
   },
 
-  summarize,
+  noteCounts,
 };
 
 export function storeCheckpoint(
@@ -48,34 +49,10 @@ export function storeCheckpoint(
   statement(db, upsert).run(device, source, fingerprint, status);
 }
 
-/** Counts the checkpoints, and keeps the counts that tell how the first import went. */
-function summarize(statePath: string, device: string, enabledAt: number): CheckpointCounts {
-  return domainDB(statePath, 'events', (db) => {
-    const byStatus = 'SELECT status, count(*) AS count FROM source_progress WHERE +device = ? GROUP BY status';
-    const counts = statement<[string], { status: string; count: number }>(db, byStatus).all(device);
-    const imported = counts.find(({ status }) => status === 'legacy_imported')?.count ?? 0;
-    const reasons = (prefix: string) => {
-      const found = counts.filter(({ status }) => status.startsWith(prefix));
-      return {
-        total: found.reduce((sum, { count }) => sum + count, 0),
-        reasons: Object.fromEntries(found.map(({ status, count }) => [status.slice(prefix.length), count])),
-      };
-    };
-    const skipped = reasons('legacy_skipped:');
-    const pending = reasons('pending:');
-    const totals = { imported, skipped: skipped.total, pending: pending.total };
-    const known = meta(db, device);
-    const same = (['imported', 'skipped', 'pending'] as const).every((name) => known[name] === totals[name]);
-    if (!known.initialized || !same) {
-      transaction(db, () =>
-        advance(db, device, {
-          ...totals,
-          initialized: true,
-          skip_reasons: skipped.reasons,
-          enabled_at: enabledAt,
-        }),
-      );
-    }
-    return { ...totals, pending_reasons: pending.reasons };
-  });
+/** Keeps what tells how the first import went. */
+function noteCounts(statePath: string, device: string, enabled_at: number, counts: CheckpointCounts): void {
+  const { pending_reasons: _waiting, ...totals } = counts;
+  domainDB(statePath, 'events', (db) =>
+    transaction(db, () => advance(db, device, { ...totals, initialized: true, enabled_at })),
+  );
 }

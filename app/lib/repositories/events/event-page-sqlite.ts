@@ -69,7 +69,7 @@ async function searchPage(db: Database, statePath: string, device: string, query
   const { indexed, read } = conditionsOf(query);
   registerSearch(db);
   const portion = `SELECT id, page_order_ms AS "order", ${read.join(' AND ')} AS matches FROM events
-    WHERE ${['device = :device', ...indexed, afterPosition].join(' AND ')} ORDER BY page_order_ms, id LIMIT 200`;
+    WHERE ${['device = :device', ...indexed, afterPosition].join(' AND ')} ORDER BY page_order_ms, id LIMIT 50`;
   const values = valuesOf(device, query);
   const pace = createPace();
   const counted = known.search === name;

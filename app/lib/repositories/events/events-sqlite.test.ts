@@ -223,17 +223,3 @@ test('events are found by their aliases and batches, unless these are ambiguous'
   const known = events.withAliases(statePath, device, (isAlias) => [shared, 'none'].map(isAlias));
   expect(known).toEqual([true, false]);
 });
-
-test('the counts of the import are kept, and move the revision only when they change', () => {
-  const statePath = newStore();
-  const { enabled_at } = events.initialize(statePath, device);
-  expect(events.initialize(statePath, device)).toMatchObject({ enabled_at, revision: 1 });
-  const statuses = ['ok', 'legacy_imported', 'legacy_skipped:invalid_json', 'pending:invalid_json', 'pending:x'];
-  events.saving(statePath, device, (_save, checkpoint) =>
-    statuses.forEach((status, index) => checkpoint({ id: `s${index}`, fingerprint: '1', status })),
-  );
-  const counts = { imported: 1, skipped: 1, pending: 2, pending_reasons: { invalid_json: 1, x: 1 } };
-  expect(events.summarize(statePath, device, enabled_at!)).toEqual(counts);
-  expect(events.summarize(statePath, device, enabled_at!)).toEqual(counts);
-  expect(events.initialize(statePath, device)).toMatchObject({ revision: 2, skip_reasons: { invalid_json: 1 } });
-});

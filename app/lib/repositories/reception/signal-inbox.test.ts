@@ -101,26 +101,43 @@ describe('clearing the history', () => {
 });
 
 describe('pages', () => {
-  const page = (query: Partial<SignalQuery> = {}, aliases: string[] = []) => {
-    const { rows, ...rest } = readSignalEvents(file, { limit: 2, ...query }, (read) =>
-      read((id) => aliases.includes(id)),
+  let asked: string[];
+  const page = async (query: Partial<SignalQuery> = {}, aliases: string[] = []) => {
+    asked = [];
+    const { rows, ...rest } = await readSignalEvents(file, { limit: 2, ...query }, (read) =>
+      read((id) => {
+        asked.push(id);
+        return aliases.includes(id);
+      }),
     );
     return { ids: rows.map(({ id }) => id), ...rest };
   };
 
-  test('are ordered by time and id, and go on after a cursor', () => {
-    expect(page()).toEqual({ ids: [], total: 0, more: false });
+  test('are ordered by time and id, and go on after a cursor', async () => {
+    expect(await page()).toEqual({ ids: [], total: 0, more: false });
     const at = (received_at: number) => ({ received_at });
     captureGithubSignals(file, [githubComment(1, at(50)), githubComment(2, at(70)), githubComment(3, at(50))]);
     captureGithubSignals(file, [githubComment(4, at(60))]);
-    expect(page()).toEqual({ ids: [hex(2), hex(4)], total: 4, more: true });
-    expect(page({ limit: 1, cursor: { time: 60, id: `signal:${hex(4)}` } })).toEqual({
+    expect(await page()).toEqual({ ids: [hex(2), hex(4)], total: 4, more: true });
+    expect(await page({ limit: 1, cursor: { time: 60, id: `signal:${hex(4)}` } })).toEqual({
       ids: [hex(1)],
       total: 4,
       more: true,
     });
-    expect(page({ cursor: { time: 50, id: `signal:${hex(1)}` } })).toEqual({ ids: [hex(3)], total: 4, more: false });
-    expect(page({}, [hex(2), hex(4)])).toEqual({ ids: [hex(1), hex(3)], total: 2, more: false });
+    expect(await page({ cursor: { time: 50, id: `signal:${hex(1)}` } })).toEqual({
+      ids: [hex(3)],
+      total: 4,
+      more: false,
+    });
+    expect(await page({}, [hex(2), hex(4)])).toEqual({ ids: [hex(1), hex(3)], total: 2, more: false });
+  });
+
+  test('ask about a signal until it has an event', async () => {
+    captureGithubSignals(file, [githubComment(1), githubComment(2)]);
+    await page({}, [hex(1)]);
+    captureGithubSignals(file, [githubComment(3)]);
+    expect(await page({}, [hex(1), hex(2)])).toMatchObject({ ids: [hex(3)], total: 1 });
+    expect(asked).toEqual([hex(2), hex(3)]);
   });
 
   test.each<[Partial<SignalQuery>, number[]]>([
@@ -133,10 +150,10 @@ describe('pages', () => {
     [{ fromMs: 100_001 }, [2]],
     [{ untilMs: 100_001 }, [1]],
     [{ untilMs: 100_000 }, []],
-  ])('are filtered by %j', (query, ids) => {
+  ])('are filtered by %j', async (query, ids) => {
     captureGithubSignals(file, [githubComment(1, { text: 'Über uns', received_at: 100 })]);
     captureCollaborationSignals(file, [mail(2, { received_at: 200 })]);
-    expect(page(query).ids).toEqual(ids.map(hex));
+    expect((await page(query)).ids).toEqual(ids.map(hex));
   });
 });
 

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { SignalRecord } from '../../contracts/reception/signals.js';
 import { compareIds } from '../../domain/events/id-order.js';
+import { createPace, type Pace } from '../../host/pace.js';
 import { statement } from '../storage/index.js';
 import { isVisible, readInbox } from './signal-file.js';
 
@@ -28,27 +29,65 @@ interface SignalPage {
 /** Whether a stored event stands for the signal with this id. */
 type HasAlias = (id: string) => boolean;
 
-/** Visible signals, newest first, without those that a stored event stands for. */
-export function readSignalEvents(
-  file: string,
-  query: SignalQuery,
-  readAliases: (read: (hasAlias: HasAlias) => SignalPage) => SignalPage,
-): SignalPage {
-  return readInbox(file, { rows: [], total: 0, more: false }, (db) =>
-    readAliases((hasAlias) => readUniqueSignals(db, query, hasAlias)),
-  );
+/** Most signals have a stored event soon after they came, and keep it: only the others are asked about again. */
+interface Sifted {
+  file: string;
+  /** The last row that was looked at. Rows are never deleted. */
+  row: number;
+  withoutEvent: Map<string, number>;
 }
 
-function readUniqueSignals(db: Database, query: SignalQuery, hasAlias: HasAlias): SignalPage {
+let kept: Sifted = { file: '', row: 0, withoutEvent: new Map() };
+
+/** Visible signals, newest first, without those that a stored event stands for. */
+export async function readSignalEvents(
+  file: string,
+  query: SignalQuery,
+  readAliases: <Result>(read: (hasAlias: HasAlias) => Result) => Result,
+): Promise<SignalPage> {
+  if (kept.file !== file) kept = { file, row: 0, withoutEvent: new Map() };
+  const sifted = kept;
+  const open = [...sifted.withoutEvent.keys()];
+  const pace = createPace();
+  for (;;) {
+    const page = readInbox<SignalPage | null>(file, { rows: [], total: 0, more: false }, (db) => {
+      const complete = readAliases((hasAlias) => sift(db, sifted, open, hasAlias, pace));
+      return complete ? readPage(db, query, [...sifted.withoutEvent.values()]) : null;
+    });
+    if (page) return page;
+    await pace.rest();
+  }
+}
+
+/** False when it has to go on after a rest. */
+function sift(db: Database, sifted: Sifted, open: string[], hasAlias: HasAlias, pace: Pace): boolean {
+  for (let id = open.pop(); id !== undefined; id = open.pop()) {
+    if (hasAlias(id)) sifted.withoutEvent.delete(id);
+    if (pace.due) return false;
+  }
+  const next = `SELECT rowid AS row, id, ${isVisible} AS visible FROM signal WHERE rowid > ? ORDER BY rowid`;
+  for (const { row, id, visible } of statement<[number], SignalRow>(db, next).iterate(sifted.row)) {
+    if (visible && !hasAlias(id)) sifted.withoutEvent.set(id, row);
+    sifted.row = row;
+    if (pace.due) return false;
+  }
+  return true;
+}
+
+interface SignalRow {
+  row: number;
+  id: string;
+  visible: 0 | 1;
+}
+
+function readPage(db: Database, query: SignalQuery, signals: readonly number[]): SignalPage {
   const { limit, cursor, q, platform, target, status } = query;
-  const conditions = [isVisible];
-  const values: unknown[] = [];
+  const conditions = ['signal.rowid IN (SELECT value FROM json_each(?))', isVisible];
+  const values: unknown[] = [JSON.stringify(signals)];
   const where = (condition: string, ...given: unknown[]) => {
     conditions.push(condition);
     values.push(...given);
   };
-  const define = (name: string, test: (text: string) => boolean) =>
-    db.function(name, { deterministic: true }, (text) => Number(test(text as string)));
 
   if (platform) where('source_connection.provider = ?', platform);
   if (target) where(target === 'openclaw' ? `json_extract(payload, '$.target_status') IS NOT NULL` : '0');
@@ -57,26 +96,29 @@ function readUniqueSignals(db: Database, query: SignalQuery, hasAlias: HasAlias)
   if (typeof query.untilMs === 'number') where('received_at < ?', query.untilMs / 1000);
   if (q) {
     const term = q.toLowerCase();
-    define('signal_text_matches', (fields) => fields.toLowerCase().includes(term));
+    db.function('signal_text_matches', { deterministic: true }, (text) =>
+      Number((text as string).toLowerCase().includes(term)),
+    );
     const fields = ['title', 'repository', 'text', 'github_message', 'url'];
     const texts = fields.map((field) => `json_extract(payload, '$.${field}')`);
     where(`signal_text_matches(json_array(${texts.join()}, signal.id))`);
   }
-  define('signal_has_event', hasAlias);
-  where('signal_has_event(signal.id) = 0');
 
-  const from = 'FROM signal JOIN source_connection ON source_connection.id = source_id';
-  const matching = () => `${from} WHERE ${conditions.join(' AND ')}`;
-  const { total } = statement<unknown[], { total: number }>(db, `SELECT count(*) AS total ${matching()}`).get(
-    ...values,
-  )!;
-  if (cursor) {
-    define('signal_after_cursor', (id) => compareIds(`signal:${id}`, cursor.id) > 0);
-    const after = '(received_at < ? OR (received_at = ? AND signal_after_cursor(signal.id)))';
-    where(after, cursor.time, cursor.time);
-  }
-  const page = `SELECT payload ${matching()} ORDER BY received_at DESC, signal.id LIMIT ?`;
-  const found = statement<unknown[], { payload: string }>(db, page).all(...values, limit + 1);
-  const rows = found.slice(0, limit).map(({ payload }) => JSON.parse(payload) as SignalRecord);
-  return { rows, total, more: found.length > limit };
+  const matching = `SELECT signal.rowid AS row, signal.id, received_at AS time
+    FROM signal JOIN source_connection ON source_connection.id = source_id WHERE ${conditions.join(' AND ')}`;
+  const found = statement<unknown[], Found>(db, matching).all(...values);
+  const later = cursor ? found.filter((signal) => isAfter(signal, cursor)) : found;
+  later.sort((a, b) => b.time - a.time || compareIds(a.id, b.id));
+  const one = statement<[number], { payload: string }>(db, 'SELECT payload FROM signal WHERE rowid = ?');
+  const rows = later.slice(0, limit).map(({ row }) => JSON.parse(one.get(row)!.payload) as SignalRecord);
+  return { rows, total: found.length, more: later.length > limit };
 }
+
+interface Found {
+  row: number;
+  id: string;
+  time: number;
+}
+
+const isAfter = ({ id, time }: Found, cursor: NonNullable<SignalQuery['cursor']>): boolean =>
+  time < cursor.time || (time === cursor.time && compareIds(`signal:${id}`, cursor.id) > 0);

@@ -164,7 +164,7 @@ test('what belongs to a deleted binding is neither shown nor written', async () 
   deleted = new Set([bindingId]);
   expect(read()).toMatchObject({ relationships: [], artifacts: [], conversation: {} });
   expect(relations.eventEntries(statePath, device, eventId('one'))).toEqual([]);
-  expect(relations.overview(statePath, device, { offset: 0, limit: 9 })).toMatchObject({ items: [], total: 0 });
+  expect(await relations.overview(statePath, device, { offset: 0, limit: 9 })).toMatchObject({ items: [], total: 0 });
   await expect(diagnostics.readTimelineDiagnostics(statePath, device, conversationId)).rejects.toThrow(
     'relationship_not_found',
   );
@@ -189,6 +189,17 @@ test('an artifact goes with its last relationship', () => {
   expect([artifacts(), revision()]).toEqual([0, 3]);
 });
 
+test('only the timelines of what is to be purged are emptied', async () => {
+  const other = timelineEntry({ id: `binding:${otherBinding}`, relationship_id: otherBinding });
+  save([timelineEntry(), other], {
+    relationships: [relationshipRecord(), { ...relationshipRecord(), id: otherBinding }],
+  });
+  await relations.emptyTimelines(statePath, device, [bindingId, 'unknown']);
+  expect([entryIds(), revision()]).toEqual([[other.id], 2]);
+  await relations.emptyTimelines(statePath, device, [bindingId]);
+  expect(revision()).toBe(2);
+});
+
 test('a timeline tells what became of its deliveries, and completes the page that is shown', async () => {
   saveEvent('one', 'a', { wait_reason: 'agent_busy' }, { 'task-1': 1 });
   saveEvent('one', 'b', { status: 'failed', failure_cause: 'exit', updated_at: 2000 }, { 'task-1': 2 });
@@ -210,12 +221,14 @@ test('a timeline tells what became of its deliveries, and completes the page tha
 });
 
 test('the entries of an event are those that a search through all finds', () => {
+  const delivered = (commit: string, relationship_id: string) =>
+    delivery('one', commit, { id: `delivery:${relationship_id}:task-1:${observation(commit)}`, relationship_id });
   const binding = (id: string) => ({ relationship: { binding_id: id } });
   saveEvent('one', 'a', binding(otherBinding));
   saveEvent('one', 'b', { ...binding(bindingId), updated_at: 2000 });
   saveEvent('two', 'c');
-  const ofOther = { relationship_id: otherBinding };
-  save([feedback('one'), delivery('one', 'a', ofOther), delivery('one', 'b'), feedback('two'), timelineEntry()], {
+  const made = [delivered('a', otherBinding), delivered('b', bindingId), feedback('one'), feedback('two')];
+  save([...made, timelineEntry()], {
     relationships: [relationshipRecord(), { ...relationshipRecord(), id: otherBinding }],
   });
   const scan = 'SELECT id FROM timeline_entries WHERE event_id = ? ORDER BY id';

@@ -2,8 +2,19 @@ import type { Database } from 'better-sqlite3';
 import type { ArtifactBindingStore } from '../../contracts/artifacts/artifact-bindings.js';
 import type { RelationshipSnapshot } from '../../contracts/artifacts/relationship-snapshot.js';
 import type { Coverage, Metadata, Stored } from '../../data-contracts/index.js';
+import { createPace } from '../../host/pace.js';
 import { byId, relationshipsOf, visible } from '../queries.js';
-import { advance, domainDB, get, meta, statement, transaction, withDomainStorage } from '../storage/index.js';
+import {
+  advance,
+  domainDB,
+  get,
+  inSlices,
+  meta,
+  statement,
+  transaction,
+  withDomainStorage,
+  type Portion,
+} from '../storage/index.js';
 import { createChangeTrail } from './change-trail.js';
 import { defaultCoverage, mergeSnapshot } from './relationship-merge-sqlite.js';
 import { createRelationshipOverview, type OverviewQuery } from './relationship-overview-sqlite.js';
@@ -32,6 +43,20 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
   const trail = createChangeTrail();
   const accountOf = (...owner: string[]) => JSON.stringify(owner);
   const readOverview = createRelationshipOverview(bindings);
+
+  /** Removes the timelines of relationships that are about to be purged: they may be long. */
+  async function emptyTimelines(statePath: string, device: string, ids: readonly string[]): Promise<void> {
+    const some = `DELETE FROM timeline_entries WHERE rowid IN (SELECT rowid FROM timeline_entries
+      WHERE device = ? AND relationship_id IN (SELECT value FROM json_each(?)) LIMIT 200)`;
+    const list = JSON.stringify(ids);
+    const portion: Portion = (db) => {
+      if (statement(db, some).run(device, list).changes === 0) return null;
+      advance(db, device);
+      return 0;
+    };
+    // Writing a slice back takes longer than deleting it.
+    await inSlices(statePath, 'relations', portion, createPace(5));
+  }
 
   /** Removes a relationship with its timeline, and its artifact when nothing else refers to it. False: it isn't there. */
   function purge(statePath: string, device: string, id: string): boolean {
@@ -79,18 +104,18 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
     });
   }
 
-  /** The places of one event in the timelines. */
+  /** The places of one event in the timelines: its feedback and its deliveries. */
   function eventEntries(statePath: string, device: string, eventId: string): EntrySummary[] {
     return withDomainStorage(statePath, () => {
       const deleted = JSON.stringify([...deletedBindingIDs(statePath, device)]);
-      const relationships = relationshipsOfEvent(statePath, device, eventId);
-      // Entries have no index on their event, but one on their relationship.
-      const narrowed = relationships ? 'AND relationship_id IN (SELECT value FROM json_each(:relationships))' : '';
-      const own = `SELECT id, conversation_id, relationship_id, event_id, json_extract(payload, '$.kind') AS kind
-        FROM timeline_entries
-        WHERE device = :device AND event_id = :eventId ${narrowed} AND ${visible('relationship_id', ':deleted')}
+      const beginnings = JSON.stringify(entryBeginnings(statePath, device, eventId));
+      // Entries have no index on their event, but their ids begin with what they belong to.
+      const own = `SELECT DISTINCT id, conversation_id, relationship_id, event_id, json_extract(payload, '$.kind') AS kind
+        FROM (SELECT value AS beginning FROM json_each(:beginnings)) CROSS JOIN timeline_entries
+        WHERE device = :device AND id >= beginning AND id < beginning || '~'
+          AND event_id = :eventId AND ${visible('relationship_id', ':deleted')}
         ${byId}`;
-      const values = { device, eventId, deleted, relationships: JSON.stringify(relationships) };
+      const values = { device, eventId, deleted, beginnings };
       return domainDB(statePath, 'relations', (db) => statement<[object], EntrySummary>(db, own).all(values));
     });
   }
@@ -100,6 +125,7 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
       const saved = mergeSnapshot(statePath, device, snapshot, deletedBindingIDs);
       if (saved) trail.note(accountOf(statePath, device), saved.revision, saved.entries);
     },
+    emptyTimelines,
     purge,
     read,
     eventEntries,
@@ -107,8 +133,8 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
     changedEntries: (statePath: string, device: string, from: number, to: number) =>
       trail.between(accountOf(statePath, device), from, to),
 
-    overview(statePath: string, device: string, query: OverviewQuery) {
-      const page = readOverview(statePath, device, query);
+    async overview(statePath: string, device: string, query: OverviewQuery) {
+      const page = await readOverview(statePath, device, query);
       return { ...page, coverage: page.coverage ?? defaultCoverage };
     },
 
@@ -143,8 +169,8 @@ export function createRelationsRepository(bindings: Pick<ArtifactBindingStore, '
   };
 }
 
-/** Every relationship that the event was ever delivered for; undefined when the event isn't stored. */
-function relationshipsOfEvent(statePath: string, device: string, eventId: string): string[] | undefined {
+/** How the ids of an event's entries begin, for every relationship that it was ever delivered for. */
+function entryBeginnings(statePath: string, device: string, eventId: string): string[] {
   const delivered = `
     WITH targets (list) AS (
       SELECT json_extract(payload, '$.targets') FROM events WHERE device = :device AND id = :eventId
@@ -153,12 +179,12 @@ function relationshipsOfEvent(statePath: string, device: string, eventId: string
       UNION ALL
       SELECT json_extract(payload, '$.event.targets') FROM event_observations WHERE device = :device AND event_id = :eventId
     )
-    SELECT DISTINCT json_extract(value, '$.relationship.binding_id') AS id FROM targets, json_each(list)`;
-  return domainDB(statePath, 'events', (db) => {
-    const stored = statement(db, 'SELECT 1 FROM events WHERE device = ? AND id = ?').get(device, eventId);
-    if (!stored) return undefined;
-    return statement<[object], { id: string | null }>(db, delivered)
-      .all({ device, eventId })
-      .flatMap(({ id }) => id ?? []);
-  });
+    SELECT DISTINCT json_extract(value, '$.relationship.binding_id') AS binding, json_extract(value, '$.id') AS task
+      FROM targets, json_each(list)`;
+  const found = domainDB(statePath, 'events', (db) =>
+    statement<[object], { binding: string | null; task: string }>(db, delivered).all({ device, eventId }),
+  );
+  return found.flatMap(({ binding, task }) =>
+    binding ? [`event:${binding}:${eventId}`, `delivery:${binding}:${task}:`] : [],
+  );
 }

@@ -22,10 +22,7 @@ let deleted: Set<string>;
 const relations = createRelationsRepository({ deletedBindingIDs: () => deleted });
 const overview = (query: Partial<OverviewQuery> = {}) =>
   relations.overview(statePath, device, { offset: 0, limit: 30, ...query });
-const listed = (query?: Partial<OverviewQuery>) =>
-  overview(query)
-    .items.map(({ id }) => id[0])
-    .join('');
+const listed = async (query?: Partial<OverviewQuery>) => (await overview(query)).items.map(({ id }) => id[0]).join('');
 
 beforeEach(() => {
   statePath = join(temporaryFolder(), 'bridge.json.state');
@@ -72,8 +69,8 @@ beforeEach(() => {
   });
 });
 
-test('conversations are listed by their latest activity', () => {
-  expect(overview()).toMatchObject({
+test('conversations are listed by their latest activity', async () => {
+  expect(await overview()).toMatchObject({
     revision: 1,
     total: 3,
     relationship_total: 4,
@@ -91,8 +88,8 @@ test('conversations are listed by their latest activity', () => {
       { id: conversationId('c'), updated_at: day },
     ],
   });
-  expect(overview({ compact: true, limit: 1 })).toMatchObject({ total: 3, agents: [] });
-  expect(overview({ compact: true, limit: 1 }).items).toEqual([
+  expect(await overview({ compact: true, limit: 1 })).toMatchObject({ total: 3, agents: [] });
+  expect((await overview({ compact: true, limit: 1 })).items).toEqual([
     {
       id: conversationId('a'),
       runtime: 'openclaw',
@@ -104,11 +101,11 @@ test('conversations are listed by their latest activity', () => {
     },
   ]);
   deleted = new Set([binding('2'), binding('9')]);
-  expect(overview().items).toMatchObject([{ id: conversationId('b') }, { relationship_count: 1 }, {}]);
-  expect(overview().relationship_total).toBe(3);
+  expect((await overview()).items).toMatchObject([{ id: conversationId('b') }, { relationship_count: 1 }, {}]);
+  expect((await overview()).relationship_total).toBe(3);
 });
 
-test('filters have to meet in one relationship', () => {
+test('filters have to meet in one relationship', async () => {
   deleted = new Set([binding('2')]);
   const cases: [Partial<OverviewQuery>, string][] = [
     [{ runtime: 'codex' }, 'b'],
@@ -121,28 +118,28 @@ test('filters have to meet in one relationship', () => {
     [{ from: '2026-02-01' }, 'b'],
     [{ agent_id: 'none' }, ''],
   ];
-  for (const [query, expected] of cases) expect([query, listed(query)]).toEqual([query, expected]);
+  for (const [query, expected] of cases) expect([query, await listed(query)]).toEqual([query, expected]);
   deleted = new Set();
-  expect(listed({ q: '"8"' })).toBe('a');
-  expect(overview({ q: '"8"' }).items[0]!.artifacts).toHaveLength(2);
+  expect(await listed({ q: '"8"' })).toBe('a');
+  expect((await overview({ q: '"8"' })).items[0]!.artifacts).toHaveLength(2);
 });
 
-test('a later page needs the revision of the first', () => {
-  expect(listed({ offset: 1, snapshot_at: 1 })).toBe('bc');
-  expect(overview({ offset: 9, snapshot_at: 1 })).toMatchObject({ items: [], total: 3, relationship_total: 4 });
+test('a later page needs the revision of the first', async () => {
+  expect(await listed({ offset: 1, snapshot_at: 1 })).toBe('bc');
+  expect(await overview({ offset: 9, snapshot_at: 1 })).toMatchObject({ items: [], total: 3, relationship_total: 4 });
   for (const query of [{ offset: 1 }, { snapshot_at: 0 }]) {
-    expect(() => overview(query)).toThrow('relationship_snapshot_expired');
+    await expect(overview(query)).rejects.toThrow('relationship_snapshot_expired');
   }
 });
 
-test('a review round brings its conversation into the list', () => {
+test('a review round brings its conversation into the list', async () => {
   const conversation = (letter: string) => ({ id: conversationId(letter) });
   const reviews = [
     { id: 'r1', conversation: conversation('d'), round: 2 },
     { conversation: conversation('d') },
     { id: 'r2', conversation: conversation('f') },
   ];
-  const { items, total } = overview({ reviews });
+  const { items, total } = await overview({ reviews });
   expect(total).toBe(4);
   expect(items.at(-1)).toMatchObject({
     id: conversationId('d'),
@@ -151,6 +148,6 @@ test('a review round brings its conversation into the list', () => {
     latest_entry: null,
     reviews: [{ id: 'r1', round: 2 }],
   });
-  expect(listed({ reviews, provider: 'github' })).toBe('abc');
-  expect(listed({ reviews, from: '2026-01-01' })).toBe('abc');
+  expect(await listed({ reviews, provider: 'github' })).toBe('abc');
+  expect(await listed({ reviews, from: '2026-01-01' })).toBe('abc');
 });

@@ -3,8 +3,10 @@ import type { ArtifactBindingStore } from '../../contracts/artifacts/artifact-bi
 import type { ListedReview } from '../../contracts/artifacts/relationship-views.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Metadata, Stored } from '../../data-contracts/index.js';
+import { sorted } from '../../domain/sorted.js';
+import { createPace, type Pace } from '../../host/pace.js';
 import { entryTime, parsed, registerSearch, visible } from '../queries.js';
-import { domainDB, domainFile, meta, statement } from '../storage/index.js';
+import { domainFile, meta, readSnapshot, statement } from '../storage/index.js';
 
 /** Without an id it only brings its conversation into the list. */
 export type ReviewEntry = ListedReview & { conversation: { id: string } };
@@ -46,59 +48,54 @@ interface Overview extends Metadata {
 }
 
 interface Found {
-  total: number;
-  relationship_total: number;
-  id: string | null;
+  id: string;
   relationship_count: number;
   activity: number;
 }
 
 /** Reads one page of the conversations that have relationships or reviews, newest activity first. */
 export function createRelationshipOverview({ deletedBindingIDs }: Pick<ArtifactBindingStore, 'deletedBindingIDs'>) {
-  return function readRelationshipOverview(statePath: string, device: string, query: OverviewQuery): Overview {
-    return domainDB(statePath, 'relations', (db) => {
+  return function readRelationshipOverview(statePath: string, device: string, query: OverviewQuery): Promise<Overview> {
+    // The order follows from every entry of every timeline: for a long history that takes a while.
+    return readSnapshot(statePath, 'relations', async (db) => {
       const state = meta(db, device);
       const continues = query.offset !== 0 || (query.snapshot_at ?? null) !== null;
       if (continues && query.snapshot_at !== state.revision) throw new Failure('relationship_snapshot_expired');
 
       const deleted = JSON.stringify(stillStored(db, device, deletedBindingIDs(statePath, device)));
       statement(db, 'ATTACH ? AS identity_store').run(domainFile(statePath, 'agents'));
-      try {
-        return { ...state, ...readPage(db, device, query, deleted) };
-      } finally {
-        statement(db, 'DETACH identity_store').run();
-      }
+      return { ...state, ...(await readPage(db, device, query, deleted)) };
     });
   };
 }
 
-function readPage(db: Database, device: string, query: OverviewQuery, deleted: string) {
-  const found = selectConversations(db, device, query, deleted);
-  const { total, relationship_total } = found[0]!;
-  const items = found.flatMap(({ id, relationship_count, activity }): OverviewItem[] => {
-    if (id === null) return [];
+async function readPage(db: Database, device: string, query: OverviewQuery, deleted: string) {
+  const pace = createPace();
+  const found = await selectConversations(db, device, query, deleted, pace);
+  const items: OverviewItem[] = [];
+  for (const { id, relationship_count, activity } of found.slice(query.offset, query.offset + query.limit)) {
+    if (pace.due) await pace.rest();
     const conversation = parsed<Conversation>(
       statement(db, 'SELECT payload FROM identity_store.conversations WHERE device = ? AND id = ?').all(device, id),
     )[0]!;
     const { runtime, agent, reference } = conversation;
-    return [
-      {
-        ...(query.compact ? { id, runtime, agent, reference } : conversation),
-        reviews: reviewsOf(id, query.reviews),
-        updated_at: activity || null,
-        relationship_count,
-        ...(!query.compact && {
-          artifacts: artifactsOf(db, device, id, deleted),
-          latest_entry: latestEntry(db, device, id, deleted),
-        }),
-      },
-    ];
-  });
+    items.push({
+      ...(query.compact ? { id, runtime, agent, reference } : conversation),
+      reviews: reviewsOf(id, query.reviews),
+      updated_at: activity || null,
+      relationship_count,
+      ...(!query.compact && {
+        artifacts: artifactsOf(db, device, id, deleted),
+        latest_entry: latestEntry(db, device, id, deleted),
+      }),
+    });
+  }
   const agents = 'SELECT payload FROM identity_store.agents WHERE device = ? ORDER BY id';
+  const relationships = `SELECT count(*) AS total FROM relationships WHERE device = ? AND ${visible('id', '?')}`;
   return {
     items,
-    total,
-    relationship_total,
+    total: found.length,
+    relationship_total: statement<string[], { total: number }>(db, relationships).get(device, deleted)!.total,
     agents: query.compact ? [] : parsed<Stored<'agents'>>(statement(db, agents).all(device)),
   };
 }
@@ -111,10 +108,20 @@ function stillStored(db: Database, device: string, deleted: ReadonlySet<string>)
     .map(({ id }) => id);
 }
 
-function selectConversations(db: Database, device: string, query: OverviewQuery, deleted: string): Found[] {
-  const { offset, limit, runtime, agent_id, provider, q, from, to, reviews = [] } = query;
-  const values: Record<string, unknown> = { device, deleted, offset, limit };
-  values.reviewed = JSON.stringify(reviews.map(({ conversation }) => conversation.id));
+/** How many conversations are looked at together: some milliseconds of work. */
+const portion = 50;
+
+/** All that match, in the order of the list. */
+async function selectConversations(
+  db: Database,
+  device: string,
+  query: OverviewQuery,
+  deleted: string,
+  pace: Pace,
+): Promise<Found[]> {
+  const { runtime, agent_id, provider, q, from, to, reviews = [] } = query;
+  const values: Record<string, unknown> = { device, deleted };
+  const reviewed = new Set(reviews.map(({ conversation }) => conversation.id));
 
   // One row of a conversation has to meet all of these together.
   const row = ['true'];
@@ -135,39 +142,44 @@ function selectConversations(db: Database, device: string, query: OverviewQuery,
 
   // Without deletions the index alone gives nearly every entry's time.
   const entries = deleted === '[]' ? 'true' : visible('relationship_id', ':deleted');
-  return statement<[object], Found>(
+  // Left to itself, SQLite would go through all conversations for each portion: hence the CROSS JOIN.
+  const matching = statement<[object], Found>(
     db,
-    `WITH visible (relationship_id, conversation_id, artifact_id, time) AS MATERIALIZED (
+    `WITH visible (relationship_id, conversation_id, artifact_id, time) AS (
        SELECT id, conversation_id, artifact_id,
          coalesce(nullif(json_extract(payload, '$.updated_at'), 0), json_extract(payload, '$.created_at'), 0)
-       FROM relationships WHERE device = :device AND ${visible('id', ':deleted')}
+       FROM relationships
+       WHERE device = :device AND conversation_id IN (SELECT value FROM json_each(:ids)) AND ${visible('id', ':deleted')}
        UNION ALL
-       SELECT DISTINCT NULL, value, NULL, 0 FROM json_each(:reviewed)
-     ),
-     entries (conversation_id, time) AS MATERIALIZED (
-       SELECT conversation_id, max(${entryTime}) FROM timeline_entries
-       WHERE device = :device AND ${entries} GROUP BY conversation_id
+       SELECT NULL, value, NULL, 0 FROM json_each(:reviewed)
      ),
      chosen (id, relationship_count, time) AS MATERIALIZED (
        SELECT conversation.id, count(relationship_id), max(time)
        FROM visible
-       JOIN identity_store.conversations AS conversation
+       CROSS JOIN identity_store.conversations AS conversation
          ON conversation.device = :device AND conversation.id = conversation_id
        LEFT JOIN artifacts AS artifact ON artifact.device = :device AND artifact.id = artifact_id
        GROUP BY conversation.id HAVING max(${row.join(' AND ')})
      ),
      active AS MATERIALIZED (
-       SELECT id, relationship_count, max(chosen.time, coalesce(entries.time, 0)) AS activity
-       FROM chosen LEFT JOIN entries ON conversation_id = id
-       WHERE ${period.join(' AND ')}
+       SELECT id, relationship_count, max(time, coalesce((
+         SELECT max(${entryTime}) FROM timeline_entries
+         WHERE device = :device AND conversation_id = chosen.id AND ${entries}), 0)) AS activity
+       FROM chosen
      )
-     SELECT totals.*, page.* FROM (
-       SELECT (SELECT count(*) FROM active) AS total,
-         (SELECT count(relationship_id) FROM visible) AS relationship_total
-     ) AS totals
-     LEFT JOIN (SELECT * FROM active ORDER BY activity DESC, id LIMIT :limit OFFSET :offset) AS page
-     ORDER BY activity DESC, id`,
-  ).all(values);
+     SELECT * FROM active WHERE ${period.join(' AND ')}`,
+  );
+  const related = 'SELECT DISTINCT conversation_id AS id FROM relationships WHERE device = ?';
+  const stored = statement<[string], { id: string }>(db, related).all(device);
+  const ids = [...new Set([...stored.map(({ id }) => id), ...reviewed])];
+  const found: Found[] = [];
+  for (let start = 0; start < ids.length; start += portion) {
+    if (pace.due) await pace.rest();
+    const some = ids.slice(start, start + portion);
+    const ofReviews = some.filter((id) => reviewed.has(id));
+    found.push(...matching.all({ ...values, ids: JSON.stringify(some), reviewed: JSON.stringify(ofReviews) }));
+  }
+  return sorted(found, pace, (a, b) => b.activity - a.activity || (a.id < b.id ? -1 : 1));
 }
 
 const searched = `json_array(

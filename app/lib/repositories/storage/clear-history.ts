@@ -49,7 +49,7 @@ function plan({ control, namespace_id }: GateContext, device: string): ClearJob 
 
 async function hideInSlices(statePath: string, device: string): Promise<void> {
   const pace = createPace();
-  for (let after: number | null = 0; after !== null;) {
+  for (let after: string | null = ''; after !== null;) {
     await pace.rest();
     withDomainStorage(statePath, ({ control }) =>
       domainDB(statePath, 'events', (db) =>

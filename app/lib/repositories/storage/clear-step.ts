@@ -51,17 +51,17 @@ export function completeClear(control: Database, job: ClearJob): void {
   storeJob(control, { ...job, phase: 'complete', completed_at_ms: Date.now() } as ClearJob);
 }
 
-/** Hidden events never come back. Gives the last row that was looked at; null at the end. */
-export function hideEvents(control: Database, events: Database, device: string, after = 0, count = -1): number | null {
-  const next = 'SELECT rowid AS row, device, id FROM events WHERE rowid > ? ORDER BY rowid LIMIT ?';
+/**
+ * Hidden events never come back. Gives the last one; null at the end.
+ * In the order of their ids: each commit then writes a few pages at the index's end, not hundreds all over it.
+ */
+export function hideEvents(control: Database, events: Database, device: string, after = '', count = -1): string | null {
+  const next = 'SELECT id FROM events WHERE device = ? AND id > ? ORDER BY id LIMIT ?';
   const hide = statement(control, 'INSERT INTO hidden_events VALUES (?, ?) ON CONFLICT DO NOTHING');
-  let last: number | null = null;
-  for (const event of statement<number[], { row: number; device: string; id: string }>(events, next).iterate(
-    after,
-    count,
-  )) {
-    if (event.device === device) hide.run(device, event.id);
-    last = event.row;
+  let last: string | null = null;
+  for (const { id } of statement<unknown[], { id: string }>(events, next).iterate(device, after, count)) {
+    hide.run(device, id);
+    last = id;
   }
   return last;
 }

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import { createPace } from '../../host/pace.js';
@@ -47,8 +48,11 @@ export function withDomainStorage<Result>(
   const entered = active.get(key);
   if (entered) return finished(run(entered.context));
 
-  const lock = openDomainFile(domainFile(key, 'coordination-lock'));
+  const lockFile = domainFile(key, 'coordination-lock');
+  const lock = openDomainFile(lockFile);
   try {
+    // Into an empty file each transaction would write its first page, and take it back again.
+    if (statSync(lockFile).size === 0) lock.pragma('user_version = 1');
     lock.exec('BEGIN IMMEDIATE');
     const { control, namespace_id } = openCoordination(domainFile(key, 'coordination'));
     const open = kept.get(key) ?? new Map();

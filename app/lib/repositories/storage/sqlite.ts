@@ -15,7 +15,8 @@ export function openDomainFile(file: string): Database {
   else if (mode !== 0o600) chmodSync(file, 0o600);
   const db = new SQLite(file, { timeout: 5000 });
   try {
-    db.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
+    // Whoever commits writes a full log back: the shorter it is, the shorter everything else has to wait.
+    db.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON; PRAGMA wal_autocheckpoint = 500');
   } catch (error) {
     db.close();
     throw error;

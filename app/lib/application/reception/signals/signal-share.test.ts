@@ -18,7 +18,7 @@ test('a share is kept once, after a yes, and not while another one is asked abou
     publish: (type) => void published.push(type),
   });
   const share = { requestId: 'one', url: 'https://example.org/', title: '', text: 'x'.repeat(1000) };
-  const saved = () => readSignalEvents(inbox, { limit: 9 }, (read) => read(() => false)).total;
+  const saved = () => readSignalEvents(inbox, { limit: 9 }, (read) => read(() => false));
 
   for (const answer of [false, true, true]) {
     const handled = handle(share);
@@ -29,6 +29,6 @@ test('a share is kept once, after a yes, and not while another one is asked abou
   expect(asked).toHaveLength(3);
   expect(asked[0]!.detail).toHaveLength(700);
   expect(asked[0]!.detail).toMatch(/^https:\/\/example.org\/\nx+$/);
-  expect(saved()).toBe(1);
+  expect(await saved()).toMatchObject({ total: 1 });
   expect(published).toEqual(['events.changed']);
 });

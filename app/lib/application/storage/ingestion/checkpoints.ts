@@ -3,12 +3,12 @@ import type { Checkpoint, CheckpointCounts } from '../../../repositories/events/
 /** How many sources were imported or passed over, and which still wait. The checkpoints themselves stay in the store. */
 export function createCheckpointCounts() {
   const waiting = new Map<string, Checkpoint>();
+  const skip_reasons: Record<string, number> = {};
   let imported = 0;
-  let skipped = 0;
 
   function count(status: string | undefined, by: 1 | -1): void {
     if (status === 'legacy_imported') imported += by;
-    else if (status?.startsWith('legacy_skipped:')) skipped += by;
+    else if (status?.startsWith('legacy_skipped:')) add(skip_reasons, status, by);
   }
 
   return {
@@ -23,14 +23,19 @@ export function createCheckpointCounts() {
     },
     waiting: (): Iterable<Checkpoint> => waiting.values(),
     totals(): CheckpointCounts {
-      const reasons = new Map<string, number>();
-      for (const { status } of waiting.values()) {
-        const reason = status.slice('pending:'.length);
-        reasons.set(reason, (reasons.get(reason) ?? 0) + 1);
-      }
-      return { imported, skipped, pending: waiting.size, pending_reasons: Object.fromEntries(reasons) };
+      const pending_reasons: Record<string, number> = {};
+      for (const { status } of waiting.values()) add(pending_reasons, status, 1);
+      const skipped = Object.values(skip_reasons).reduce((sum, count) => sum + count, 0);
+      return { imported, skipped, skip_reasons: { ...skip_reasons }, pending: waiting.size, pending_reasons };
     },
   };
+}
+
+/** Counts by what stands after the colon. */
+function add(reasons: Record<string, number>, status: string, by: 1 | -1): void {
+  const reason = status.slice(status.indexOf(':') + 1);
+  reasons[reason] = (reasons[reason] ?? 0) + by;
+  if (reasons[reason] === 0) delete reasons[reason];
 }
 
 export type CheckpointCounter = ReturnType<typeof createCheckpointCounts>;

@@ -78,8 +78,23 @@ test('a record that no store takes keeps back nothing but itself', async () => {
   const relationships = readDomain(statePath, 'relations', 'relationships', device);
   expect(new Set(relationships.map((row) => row.id))).toEqual(new Set([bindingName(1), bindingName(2)]));
   const entries = readDomain(statePath, 'relations', 'timeline_entries', device);
-  const feedback = entries.filter(({ kind }) => kind === 'feedback');
-  expect(feedback.map((entry) => entry.relationship_id)).toEqual([bindingName(2)]);
+  const ofEvents = (name: string) => entries.filter((entry) => entry.relationship_id === name && entry.event_id);
+  for (const name of [bindingName(1), bindingName(2)]) {
+    expect(ofEvents(name).map(({ kind }) => kind)).toEqual(['delivery', 'feedback']);
+  }
+});
+
+test('of many comments that were delivered together none is lost', async () => {
+  const { statePath, pass } = account();
+  await pass();
+  saveBindings(statePath, [testBinding(0)]);
+  const names = Array.from({ length: 120 }, (_, number) => `task-${number}`);
+  names.forEach((name, number) => writeCommit(statePath, number, receivedTask(name, { batch_id: sha256('batch') })));
+  await pass();
+  const entries = readDomain(statePath, 'relations', 'timeline_entries', device);
+  for (const kind of ['feedback', 'delivery']) {
+    expect(entries.filter((entry) => entry.kind === kind)).toHaveLength(names.length);
+  }
 });
 
 test('odd files are passed over with a code, and never stop the rest', async () => {
@@ -133,9 +148,14 @@ test('what is older than the capture is imported and left alone; what the user c
   const hidden = writeJournal(historyFile(statePath, 'hidden'), receivedTask('hidden'));
   writeJournal(`${statePath}.history-view.json`, { version: 1, hidden: [`${partition}/${sha256('hidden')}.json`] });
 
-  expect(await pass()).toMatchObject({ imported: 1, skipped: 1, pending: 0 });
+  const counts = { imported: 1, skipped: 1, skip_reasons: { domain_source_unsupported: 1 }, pending: 0 };
+  expect(await pass()).toMatchObject(counts);
+  const noted = eventsRepository.initialize(statePath, device);
+  expect(noted).toMatchObject({ ...counts, enabled_at });
   const statuses = ['legacy_imported', 'legacy_skipped:domain_source_unsupported', undefined, 'hidden'];
   expect([old, broken, fresh, hidden].map(status)).toEqual(statuses);
+  await pass();
+  expect(eventsRepository.revision(statePath, device)).toBe(noted.revision);
   expect([old, broken, fresh].map(existsSync)).toEqual([true, true, false]);
   expect(
     events()

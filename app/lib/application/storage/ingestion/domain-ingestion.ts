@@ -9,7 +9,7 @@ import { createJournalCapture, type IngestionStorage, type JournalOwner } from '
 import { createRelationshipUpdate, type RelationshipUpdateDependencies } from './relationship-update.js';
 
 interface Dependencies extends Omit<RelationshipUpdateDependencies, 'now' | 'revision' | 'storage'> {
-  relationsStore: Pick<RelationsRepository, 'save' | 'purge' | 'revision'>;
+  relationsStore: Pick<RelationsRepository, 'save' | 'emptyTimelines' | 'purge' | 'revision'>;
   now?: () => number;
 }
 

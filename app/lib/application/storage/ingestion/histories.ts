@@ -26,11 +26,11 @@ export function createHistoryReader(statePath: string, device: string, deps: Dep
 
   return {
     read,
-    /** The histories of these events and of all that hang together with them by their batches. */
-    connected(ids: readonly string[]): Histories {
+    /** The histories of an event and of all that hang together with it by their batches. */
+    connected(event: string): Histories {
       const histories: Histories = new Map();
       const batches = new Set<string>();
-      for (let next = ids; next.length > 0;) {
+      for (let next = [event]; next.length > 0;) {
         const found = read(next);
         found.forEach((rows, id) => histories.set(id, rows));
         const fresh = [...found.values()].flatMap(batchesOf).filter((batch) => !batches.has(batch));
@@ -48,27 +48,9 @@ export function createHistoryReader(statePath: string, device: string, deps: Dep
 const batchesOf = (rows: readonly HistoryRow[]) =>
   rows.flatMap(({ event }) => event.targets.flatMap(({ batch_id }) => batch_id ?? []));
 
-interface Group {
-  rows: HistoryRow[];
-  batches: Set<string>;
-}
-
-/** The observations of each set of events that hang together, in history order. */
-export function groupsOf(histories: Histories): ObservedEvent[][] {
-  const groups = new Set<Group>();
-  const byBatch = new Map<string, Group>();
-  for (const rows of histories.values()) {
-    const group: Group = { rows: [...rows], batches: new Set(batchesOf(rows)) };
-    for (const other of new Set([...group.batches].flatMap((batch) => byBatch.get(batch) ?? []))) {
-      group.rows.push(...other.rows);
-      for (const batch of other.batches) group.batches.add(batch);
-      groups.delete(other);
-    }
-    for (const batch of group.batches) byBatch.set(batch, group);
-    groups.add(group);
-  }
-  return Array.from(groups, ({ rows }) => rows.sort(inHistoryOrder).map(observedEvent));
-}
+/** All observations, in history order. */
+export const observedEvents = (histories: Histories): ObservedEvent[] =>
+  [...histories.values()].flat().sort(inHistoryOrder).map(observedEvent);
 
 const observedEvent = ({ id, sequence, event, changed_targets }: HistoryRow): ObservedEvent => ({
   ...event,

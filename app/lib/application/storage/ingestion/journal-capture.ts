@@ -105,10 +105,9 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
       }
       const counts = counter.totals();
       const same = (['imported', 'skipped', 'pending'] as const).every((name) => counts[name] === metadata[name]);
-      // This reads every stored checkpoint, so it is left out while there is nothing to note.
       if (!same || !metadata.initialized) {
         await pace.rest();
-        deps.storage.write(() => eventsStore.summarize(statePath, device, enabledAt));
+        deps.storage.write(() => eventsStore.noteCounts(statePath, device, enabledAt, counts));
       }
       return counts;
     } catch (error) {

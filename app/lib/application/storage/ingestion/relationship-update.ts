@@ -1,19 +1,19 @@
 import { codeOf } from '../../../contracts/failure.js';
 import type { ObservedEvent } from '../../../contracts/artifacts/relationship-projection.js';
 import type { RelationshipSnapshot } from '../../../contracts/artifacts/relationship-snapshot.js';
-import { eventBody, type EventBody, type Stored } from '../../../data-contracts/index.js';
+import type { EventBody } from '../../../data-contracts/index.js';
 import { createFolderWatch } from '../../../host/events/journal-folders.js';
 import { manifestsFolder, noticesFolder, readWaitReasons, receiptsFolder } from '../../../host/events/journal-files.js';
-import { noticeKey, readNotificationEvent } from '../../../host/reception/notices.js';
+import { noticeKey } from '../../../host/reception/notices.js';
 import type { Pace } from '../../../host/pace.js';
 import { readRelationshipEvidence } from '../../../host/events/relationship-evidence.js';
 import type { AgentsRepository } from '../../../repositories/agents-sqlite.js';
-import type { EventsRepository, SaveEvent } from '../../../repositories/events/events-sqlite.js';
+import type { EventsRepository } from '../../../repositories/events/events-sqlite.js';
 import { eventNumbers, eventsNumbered, formerBatchPortion } from '../../../repositories/storage/ingestion-reads.js';
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
 import { createBindingChanges, type BindingsStore } from './binding-changes.js';
-import { enrichEvent } from './enrichment.js';
-import { createHistoryReader, groupsOf } from './histories.js';
+import { createDerivedFacts } from './derived-facts.js';
+import { createHistoryReader, observedEvents } from './histories.js';
 import { createHistoryIndex } from './history-index.js';
 import type { IngestionStorage, JournalOwner } from './journal-capture.js';
 import { createSnapshotWriter, type SnapshotWriterDependencies } from './snapshot-writer.js';
@@ -21,7 +21,7 @@ import { createSnapshotWriter, type SnapshotWriterDependencies } from './snapsho
 export interface RelationshipUpdateDependencies extends Omit<SnapshotWriterDependencies, 'index'> {
   eventsStore: EventsRepository;
   agentsStore: Pick<AgentsRepository, 'saveConversations'>;
-  relationsStore: Pick<RelationsRepository, 'save' | 'purge'>;
+  relationsStore: Pick<RelationsRepository, 'save' | 'emptyTimelines' | 'purge'>;
   bindingsStore: BindingsStore;
   storage: IngestionStorage;
 }
@@ -35,6 +35,9 @@ const newsFirst = 500;
 /** How long the event loop may be held at once, in milliseconds; the first slice is small to learn the pace. */
 const sliceTime = 15;
 const firstSlice = 8;
+
+/** So many timeline entries are saved at once: events that were delivered together have hundreds. */
+const savedAtOnce = 100;
 
 /**
  * Keeps events and relationships up to date with everything that they are derived from. The first look goes
@@ -50,10 +53,7 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
   const notices = createFolderWatch(noticesFolder(statePath, partition));
   const manifests = createFolderWatch(manifestsFolder(statePath));
   const receipts = createFolderWatch(receiptsFolder(statePath));
-  let waitReasons: ReadonlyMap<string, string> = new Map();
-  let senderActive = false;
-  /** Events with a reminder under way. */
-  const sending = new Set<string>();
+  const derivedFacts = createDerivedFacts(statePath, device, { eventsStore, storage, notices });
 
   const changedBatches = new Set<string>();
   /** Events to do again. */
@@ -84,27 +84,25 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
   async function update(sender: boolean, since: number, pace: Pace): Promise<void> {
     await findChanges(sender, pace);
     await findFormerBatches(pace);
+    if (bindings.ended.size > 0) await deps.relationsStore.emptyTimelines(statePath, device, [...bindings.ended]);
     await inSlices(bindings.ended, pace, (some) => {
       for (const id of some) {
         deps.relationsStore.purge(statePath, device, id);
         bindings.purged(id);
       }
     });
-    await inSlices(bindings.changed, pace, (some) => {
-      saveSound(some, relate, bindings.leaveOut);
-      for (const id of some) bindings.changed.delete(id);
-    });
-    await inSlices(touched, pace, (some) => updateEvents(some, since, some.length === touched.size));
+    await inSlices(bindings.changed, pace, (some) => saveSound(some, saveBindings, bindings.leaveOut));
+    await updateTouched(since, pace);
     await lookOn(since, pace);
     if (position !== null || snapshots.isComplete()) return;
     await pace.rest();
-    storage.enter(() => snapshots.save([], true));
+    storage.enter(() => snapshots.save({}, true));
   }
 
-  function relate(some: readonly string[]): void {
+  function saveBindings(some: readonly string[]): void {
     const snapshot = snapshots.project({ records: some.flatMap((id) => bindings.record(id) ?? []) });
     deps.agentsStore.saveConversations(statePath, device, snapshot.conversations);
-    snapshots.save([snapshot], false);
+    snapshots.save(snapshot, false);
   }
 
   async function findChanges(sender: boolean, pace: Pace): Promise<void> {
@@ -112,20 +110,13 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
     const changeBatch = (batch: string) => void ((position !== '' || ahead.size > 0) && changedBatches.add(batch));
     await manifests.look(pace, changeBatch);
     await receipts.look(pace, changeBatch);
-    const reasons = readWaitReasons(statePath, partition);
-    for (const batch of new Set([...reasons.keys(), ...waitReasons.keys()])) {
-      if (reasons.get(batch) !== waitReasons.get(batch)) changeBatch(batch);
-    }
-    waitReasons = reasons;
-    if (sender !== senderActive) touch(sending);
-    senderActive = sender;
+    const changes = derivedFacts.look(readWaitReasons(statePath, partition), sender);
+    changes.batches.forEach(changeBatch);
+    touch(changes.events);
     await bindings.find(pace, (binding) => touchNumbered(index.eventsOfBinding(binding)));
     await inSlices(changedBatches, pace, (some) => {
       touch(eventsStore.inBatches(statePath, device, some));
-      for (const batch of some) {
-        touch(index.eventsOfFormerBatch(batch));
-        changedBatches.delete(batch);
-      }
+      for (const batch of some) touch(index.eventsOfFormerBatch(batch));
     });
   }
 
@@ -144,47 +135,59 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
 
   async function lookOn(since: number, pace: Pace): Promise<void> {
     const until = performance.now() + firstLookShare;
-    for (let size = firstSlice; position !== null && performance.now() < until;) {
-      const from: string = position;
+    while (position !== null && performance.now() < until) {
       await pace.rest();
-      size = slice(size, () => {
-        const next = eventsStore.portion(statePath, device, from, size).map(({ id }) => id);
-        const events = next.filter((id) => !ahead.has(id));
-        if (events.length > 0) updateEvents(events, since, false);
-        for (const id of next) ahead.delete(id);
-        position = next.at(-1) ?? null;
-      });
+      const next = eventsStore.portion(statePath, device, position, 200);
+      for (const { id } of next) if (!ahead.delete(id)) touched.add(id);
+      position = next.at(-1)?.id ?? null;
+      await updateTouched(since, pace);
     }
   }
 
-  /** Runs through a set that shrinks on the way. */
+  /** Runs through a set and empties it on the way, in slices that take about the same time. */
   async function inSlices(members: Set<string>, pace: Pace, run: (some: string[]) => void): Promise<void> {
     for (let size = firstSlice; members.size > 0;) {
       await pace.rest();
       const some: string[] = [];
       for (const member of members) if (some.push(member) >= size) break;
-      size = slice(size, () => run(some));
+      const started = performance.now();
+      storage.enter(() => run(some));
+      for (const member of some) members.delete(member);
+      const growth = sliceTime / (performance.now() - started);
+      size = Math.ceil(size * Math.min(Math.max(growth, 0.3), 1.5));
     }
   }
 
-  /** Does that many at once, and tells how many the next slice may take on. */
-  function slice(size: number, run: () => void): number {
-    const started = performance.now();
-    storage.enter(run);
-    const growth = sliceTime / (performance.now() - started);
-    return Math.ceil(size * Math.min(Math.max(growth, 0.3), 1.5));
+  async function updateTouched(since: number, pace: Pace): Promise<void> {
+    // Events that were delivered together are related at once, which takes long enough without this.
+    await inSlices(new Set(touched), pace, (some) =>
+      derivedFacts.save(eventsStore.some(statePath, device, some), since),
+    );
+    while (touched.size > 0) {
+      await pace.rest();
+      const done = new Set<string>();
+      const parts: RelationshipSnapshot[] = [];
+      storage.enter(() => {
+        for (const id of touched) {
+          if (!done.has(id)) parts.push(relate(id, since, done));
+          if (pace.due) break;
+        }
+      });
+      const last = position === null && [...touched].every((id) => done.has(id));
+      await saveEntries(parts, last, pace);
+      for (const id of done) {
+        touched.delete(id);
+        if (position !== null && id > position) ahead.add(id);
+      }
+    }
   }
 
-  function updateEvents(ids: readonly string[], since: number, last: boolean): void {
-    const found = histories.connected(ids);
-    const stored = eventsStore.some(statePath, device, [...new Set([...ids, ...found.keys()])]);
-    const enriched = stored.flatMap((event) => enrich(event) ?? []);
-    if (enriched.length > 0) {
-      storage.write(() =>
-        eventsStore.saving(statePath, device, (save) => enriched.forEach((change) => saveDerived(save, change, since))),
-      );
-      histories.read(enriched.map(({ event }) => event.id)).forEach((rows, id) => found.set(id, rows));
-    }
+  /** Projects an event with all that hang together with it, and adds them to `done`. */
+  function relate(event: string, since: number, done: Set<string>): RelationshipSnapshot {
+    const found = histories.connected(event);
+    const stored = eventsStore.some(statePath, device, [...found.keys()]);
+    const enriched = derivedFacts.save(stored, since);
+    if (enriched.length > 0) histories.read(enriched).forEach((rows, id) => found.set(id, rows));
     const numbers = eventNumbers(statePath, device, [...found.keys()]);
     for (const { id, targets, provider, source_event_id, source } of stored) {
       const number = numbers.get(id);
@@ -192,37 +195,30 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
       index.addNotice(noticeKey(provider, source_event_id, source.id), number);
       index.addHistory(number, found.get(id) ?? [], new Set(targets.flatMap(({ batch_id }) => batch_id ?? [])));
     }
-    saveSound(
-      groupsOf(found),
-      (groups) => snapshots.save(groups.map(projectGroup), last && position === null),
-      (group) => index.setFindings(idsOf(group), { unmatched_events: 0, warnings: ['domain_invalid_record'] }),
-    );
-    for (const id of [...ids, ...found.keys()]) {
-      touched.delete(id);
-      if (position !== null && id > position) ahead.add(id);
+    for (const id of [event, ...found.keys()]) done.add(id);
+    return project([...found.keys()], observedEvents(found));
+  }
+
+  async function saveEntries(parts: readonly RelationshipSnapshot[], last: boolean, pace: Pace): Promise<void> {
+    // What only depends on a binding was saved when the binding changed.
+    const entries = parts.flatMap((part) => part.entries.filter(({ event_id }) => event_id));
+    let obsoleteEntries = parts.flatMap((part) => part.obsoleteEntries);
+    for (let from = 0; from < entries.length || obsoleteEntries.length > 0; from += savedAtOnce) {
+      await pace.rest();
+      const complete = last && from + savedAtOnce >= entries.length;
+      storage.enter(() =>
+        saveSound(
+          entries.slice(from, from + savedAtOnce),
+          (some) => snapshots.save({ entries: some, obsoleteEntries }, complete),
+          ({ event_id }) =>
+            index.setFindings([event_id!], { unmatched_events: 0, warnings: ['domain_invalid_record'] }),
+        ),
+      );
+      obsoleteEntries = [];
     }
   }
 
-  /** The event with its derived facts, when they are new. */
-  function enrich(stored: Stored<'events'>): Enriched | null {
-    const event = eventBody(stored);
-    const { id, provider, source_event_id, source } = event;
-    const key = noticeKey(provider, source_event_id, source.id);
-    const enriched = enrichEvent(event, {
-      notice() {
-        if (!notices.has(key)) return null;
-        const notice = readNotificationEvent(notices.folder, provider, source_event_id, source.id);
-        if (notice?.deliveries.some(({ status }) => status === 'running')) sending.add(id);
-        else sending.delete(id);
-        return notice;
-      },
-      senderActive,
-      waitReasons,
-    });
-    return enriched && { event, enriched };
-  }
-
-  function projectGroup(events: readonly ObservedEvent[]): RelationshipSnapshot {
+  function project(ids: readonly string[], events: readonly ObservedEvent[]): RelationshipSnapshot {
     const targets = events.flatMap((event) => event.targets);
     const named = new Set(targets.map(({ relationship }) => relationship?.binding_id ?? ''));
     const snapshot = snapshots.project({
@@ -230,45 +226,22 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
       events,
       evidence: readRelationshipEvidence(statePath, events, (batch) => manifests.has(batch) || receipts.has(batch)),
     });
-    index.setFindings(idsOf(events), snapshot);
-    // What only depends on a binding was saved when the binding changed.
-    const entries = snapshot.entries.filter(({ event_id }) => event_id);
-    return { ...snapshot, conversations: [], artifacts: [], relationships: [], entries };
+    index.setFindings(ids, snapshot);
+    return snapshot;
   }
 
   return { update, received };
 }
 
-const idsOf = (events: readonly ObservedEvent[]) => [...new Set(events.map(({ id }) => id))];
-
-/** Saves all at once; where one of them breaks its contract, only that one is left out. */
-function saveSound<Item>(
-  items: readonly Item[],
-  save: (items: readonly Item[]) => void,
-  leaveOut: (item: Item) => void,
-): void {
+/** Saves all at once; what breaks its contract is found by halves and left out. */
+function saveSound<Item>(items: Item[], save: (items: Item[]) => void, leaveOut: (item: Item) => void): void {
   try {
     save(items);
   } catch (error) {
     if (!codeOf(error).startsWith('domain_invalid_record')) throw error;
-    if (items.length === 1) leaveOut(items[0]!);
-    else for (const item of items) saveSound([item], save, leaveOut);
-  }
-}
-
-interface Enriched {
-  event: EventBody;
-  enriched: EventBody;
-}
-
-function saveDerived(save: SaveEvent, { event, enriched }: Enriched, since: number): void {
-  const capture_origin = 'derived_observation' as const;
-  const derived = { observed_at: Math.max(since, event.observed_at ?? 0), capture_origin };
-  try {
-    save({ ...enriched, ...derived });
-  } catch (error) {
-    if (!codeOf(error).startsWith('domain_invalid_record')) throw error;
-    // The notice holds what no record may.
-    save({ ...event, ...derived, notification_error: 'invalid_notification_journal' });
+    if (items.length <= 1) return items.forEach(leaveOut);
+    const half = Math.ceil(items.length / 2);
+    saveSound(items.slice(0, half), save, leaveOut);
+    saveSound(items.slice(half), save, leaveOut);
   }
 }

@@ -38,17 +38,18 @@ export function createSnapshotWriter(statePath: string, device: string, deps: Sn
   }
 
   /** Until the whole is known again, its totals stay what they were. */
-  function save(parts: readonly RelationshipSnapshot[], complete: boolean): void {
+  function save(part: Partial<RelationshipSnapshot>, complete: boolean): void {
     saved ??= stored();
     const totals = complete ? current() : saved;
     relationsStore.save(statePath, device, {
       schema_version: 1,
       observed_at: now(),
-      conversations: parts.flatMap(({ conversations }) => conversations),
-      artifacts: parts.flatMap(({ artifacts }) => artifacts),
-      relationships: parts.flatMap(({ relationships }) => relationships),
-      entries: parts.flatMap(({ entries }) => entries),
-      obsoleteEntries: parts.flatMap(({ obsoleteEntries }) => obsoleteEntries),
+      conversations: [],
+      artifacts: [],
+      relationships: [],
+      entries: [],
+      obsoleteEntries: [],
+      ...part,
       ...totals,
     });
     saved = totals;
