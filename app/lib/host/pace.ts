@@ -2,6 +2,19 @@ import type { Pace } from '../domain/sorted.js';
 
 export type { Pace };
 
+const resting: (() => void)[] = [];
+
+/** One after another: together, a few short pieces of work would hold the event loop for long. */
+function wakeNext(): void {
+  resting.shift()!();
+  if (resting.length > 0) setImmediate(wakeNext);
+}
+
+const nextTurn = (): Promise<void> =>
+  new Promise((done) => {
+    if (resting.push(done) === 1) setImmediate(wakeNext);
+  });
+
 export function createPace(milliseconds = 15, afterRest: () => void = () => {}): Pace {
   let until = performance.now() + milliseconds;
   return {
@@ -9,7 +22,7 @@ export function createPace(milliseconds = 15, afterRest: () => void = () => {}):
       return performance.now() >= until;
     },
     async rest() {
-      await new Promise((done) => setImmediate(done));
+      await nextTurn();
       afterRest();
       until = performance.now() + milliseconds;
     },
