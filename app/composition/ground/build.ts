@@ -30,7 +30,7 @@ export function readBuild(
       : product.officialURL,
     developmentURL: local('TAVIRN_DESKTOP_DEV_URL'),
     helpOrigin: local('TAVIRN_HELP_ORIGIN'),
-    pluginRegistry: local('TAVIRN_PLUGIN_REGISTRY') || undefined,
+    pluginRegistry: local('TAVIRN_PLUGIN_REGISTRY') || metadata.tavirnPluginRegistry,
     validateOrigin: (address: unknown) => serviceOrigin(address, localQA || development),
   };
 }

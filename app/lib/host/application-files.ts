@@ -8,6 +8,8 @@ export interface ApplicationMetadata {
   tavirnDistribution?: 'signed' | 'release' | 'qa';
   tavirnBuildID?: string;
   tavirnPluginPackage?: string;
+  /** Where our plugins are published: an origin, over HTTPS. */
+  tavirnPluginRegistry?: string;
 }
 
 /** Synchronous: everything that is built at start may depend on it. */

@@ -64,6 +64,11 @@ test('finds, downloads and verifies a release', async () => {
   await expect(client.downloadNpmPlugin(old, cache)).rejects.toThrow('plugin_host_update_required');
 });
 
+test('without a registry no release is looked for', async () => {
+  const client = createPluginRegistry({ origin: undefined });
+  await expect(client.npmPluginCandidate(lookup)).rejects.toThrow('plugin_registry_unavailable');
+});
+
 test.each([{ name: 'other' }, { version: 'new' }, { tavirn: { pluginId: 'other' } }, { dist: {} }])(
   'takes no release with %j',
   async (change) => {

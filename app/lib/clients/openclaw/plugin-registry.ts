@@ -10,10 +10,9 @@ import { unpackPlugin } from '../../host/openclaw/setup/plugin-archive.js';
 import { readPluginPlan, readRegularJSON } from '../../host/openclaw/setup/plugin-plan.js';
 import { requestBytes, type Fetcher } from '../../infrastructure/http.js';
 
-const publicRegistry = 'https://registry.npmjs.org';
-
 interface Dependencies {
-  origin?: string;
+  /** Without it there are no releases to be had. */
+  origin: string | undefined;
   fetcher?: Fetcher;
 }
 
@@ -38,15 +37,16 @@ const tooLarge = 'plugin_download_too_large';
 const invalid = (cause?: unknown) => new Failure('plugin_package_invalid', { cause });
 
 /** Releases of our plugins in the public package registry. */
-export function createPluginRegistry({ origin = publicRegistry, fetcher }: Dependencies = {}) {
+export function createPluginRegistry({ origin, fetcher }: Dependencies) {
   /** The address, if it lies in the registry. */
   function registryURL(value: unknown): string {
     const url = typeof value === 'string' && URL.canParse(value) ? new URL(value) : null;
-    if (url?.origin !== origin || url.username || url.password) throw new Failure('plugin_registry_url_invalid');
+    if (!url || url.origin !== origin || url.username || url.password) throw new Failure('plugin_registry_url_invalid');
     return url.href;
   }
 
   async function registryMetadata(packageName: string, tag: string, { missing, signal }: MetadataOptions = {}) {
+    if (!origin) throw new Failure('plugin_registry_unavailable');
     const address = `${origin}/${encodeURIComponent(packageName)}/${encodeURIComponent(tag)}`;
     const limits = { fetcher, timeout: 10_000, maxBytes: 262_144, tooLarge };
     const { response, bytes } = await requestBytes(address, { signal }, limits);
