@@ -12,11 +12,9 @@ export function walkRows(event: KeyboardEvent): void {
 }
 
 /** Back to the row that somebody came from, where it is still there. */
-export function focusRow(place: string): boolean {
+export function focusRow(place: string): void {
   const named = `[data-place="${CSS.escape(place)}"]`;
-  const row = document.querySelector<HTMLElement>(`[data-row]${named}, ${named} [data-row]`);
-  row?.focus({ preventScroll: true });
-  return row !== null;
+  document.querySelector<HTMLElement>(`[data-row]${named}, ${named} [data-row]`)?.focus({ preventScroll: true });
 }
 
 /** Reads more rows. The keyboard goes on with the new one that is next to the old ones. */

@@ -5,6 +5,7 @@ import { isRecord, parseJSON } from '../domain/json.js';
 import { scrub } from '../domain/scrub.js';
 import { logDays, logFiles, timeOf, type Secrets } from './activity-log.js';
 import { readIfPresent } from './files.js';
+import { createPace } from './pace.js';
 
 const day = 86_400_000;
 const pageSize = 30;
@@ -24,9 +25,10 @@ export async function queryLogs(
   if (!Number.isInteger(page) || page < 0 || page > 100_000) throw new Failure('invalid_log_query');
 
   const found: { record: LogRecord; text: string }[] = [];
-  for (const [index, line] of (await readLines(root)).entries()) {
-    // Twenty megabytes take a while; the application goes on meanwhile.
-    if (index % 1000 === 999) await new Promise((done) => setImmediate(done));
+  // Twenty megabytes take a while; the application goes on meanwhile.
+  const pace = createPace();
+  for (const line of await readLines(root)) {
+    if (pace.due) await pace.rest();
     const stored: unknown = parseJSON(line);
     if (!isRecord(stored) || timeOf(stored) < now - logDays * day) continue;
     const record = scrub(stored as LogRecord, secrets);
