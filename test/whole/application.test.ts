@@ -56,8 +56,13 @@ test.runIf(process.platform === 'linux')('from the first start to the last quit'
   execFileSync('xdotool', ['search', '--sync', '--onlyvisible', '--name', '^Tavirn$', 'windowactivate', '--sync'], {
     env: environment,
   });
-  execFileSync('xdotool', ['key', 'alt+F4'], { env: environment });
-  await expect.poll(hidden).toBe(true);
+  // The window manager may miss a key that comes right after it gave the window the focus.
+  const pressUntilHidden = async () => {
+    if (await hidden()) return true;
+    execFileSync('xdotool', ['key', 'alt+F4'], { env: environment });
+    return false;
+  };
+  await expect.poll(pressUntilHidden, { interval: 500 }).toBe(true);
   expect(await startProgram(place).ended).toBe(0);
   await expect.poll(hidden).toBe(false);
 
