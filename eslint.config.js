@@ -4,7 +4,7 @@ import globals from 'globals';
 import ts from 'typescript-eslint';
 
 /** Around app/lib: what joins its parts, what asks them, and the programs that live beside the application. */
-const outside = ['composition', 'stand-ins', 'bridge', 'window', 'service'];
+const outside = ['composition', 'stand-ins', 'bridge', 'window-bridge', 'window', 'service'];
 const inside = ['application', 'repositories', 'clients', 'host', 'infrastructure', 'storage-migrations'];
 
 /** Imports point inwards: domain ← repositories, clients, host ← application ← composition root. */
@@ -18,7 +18,7 @@ const layers = [
   layer('app/lib/clients', ['application', 'repositories', 'shell', ...outside]),
   layer('app/lib/host', ['application', 'repositories', 'clients', ...outside]),
   layer('app/lib/application', outside),
-  layer('app/bridge', [...inside, 'domain', 'composition', 'stand-ins', 'window', 'service']),
+  layer('app/window-bridge', [...inside, 'domain', 'composition', 'stand-ins', 'window', 'service']),
   layer('app/shell', ['application', 'repositories', 'clients', 'composition', 'stand-ins', 'window', 'service']),
   // These run inside the agents, with what little of the application they bring along.
   layer('app/integrations', ['application', 'repositories', 'clients', 'infrastructure', 'shell', ...outside]),

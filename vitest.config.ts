@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
@@ -34,7 +35,7 @@ export default defineConfig({
           ...shared,
           name: 'whole',
           include: ['test/whole/**/*.test.ts'],
-          maxWorkers: 2,
+          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
           globalSetup: 'scripts/build.mjs',
           // After the others, which would take its time away.
           sequence: { groupOrder: 1 },

@@ -1,4 +1,4 @@
-import { composeAccounts, type Accounts } from './composition/accounts.js';
+import { composeAccounts, type Accounts } from './composition/account.js';
 import { composeArtifacts, type Artifacts } from './composition/artifacts.js';
 import { composeCoordination, type Coordination } from './composition/coordination.js';
 import { composeDesktop, type Desktop } from './composition/desktop.js';

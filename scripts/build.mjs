@@ -31,7 +31,7 @@ const parts = {
     bundler = await import('esbuild');
     return buildRuntimePrograms(bundler, join(root, 'dist'));
   },
-  'bridge-script': () => script('app/shell/bridge-side/entry.ts', 'bridge-script', { format: 'iife' }),
+  'bridge-script': () => script('app/shell/page-side/entry.ts', 'bridge-script', { format: 'iife' }),
   programs: () => [
     ...copy('app/shell/platform', '', (name) => name.endsWith('.mjs')),
     ...copy('app/shell/linux/gjs', 'gjs', () => true),

@@ -1,5 +1,5 @@
 /// <reference types="vite/client" />
-import type { TavirnBridge, WindowFacts } from '../app/bridge/requests.js';
+import type { TavirnBridge, WindowFacts } from '../app/window-bridge/requests.js';
 import type { fillTranslated, localize } from './foundation/translation.js';
 
 declare global {

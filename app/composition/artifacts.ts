@@ -1,4 +1,4 @@
-import type { RequestHandlers } from '../bridge/registry.js';
+import type { RequestHandlers } from '../window-bridge/registry.js';
 import type { ArtifactContext, ArtifactPlatforms } from '../lib/application/artifacts/artifact-resolution.js';
 import { createArtifactService } from '../lib/application/artifacts/artifact-service.js';
 import { createBindingMaintenance } from '../lib/application/artifacts/binding-maintenance.js';
@@ -19,7 +19,7 @@ import type { ExecutionAdminHost } from '../lib/host/reception/execution-admin.j
 import { createArtifactRouting } from '../lib/repositories/artifacts/artifact-routing.js';
 import * as artifactBindings from '../lib/repositories/artifacts/artifact-store.js';
 import { createTimelineDiagnostics } from '../lib/repositories/relations/timeline-diagnostics-sqlite.js';
-import type { Accounts } from './accounts.js';
+import type { Accounts } from './account.js';
 import type { Ground } from './ground.js';
 import type { Storage } from './storage.js';
 

@@ -1,4 +1,4 @@
-import type { RequestHandlers } from '../bridge/registry.js';
+import type { RequestHandlers } from '../window-bridge/registry.js';
 import {
   backgroundJobs,
   backgroundServices,
@@ -10,7 +10,7 @@ import { createOperationLifecycle } from '../lib/application/coordination/operat
 import { createStatusProbes } from '../lib/application/coordination/status-probes.js';
 import type { DesktopStatus, FullStatus } from '../lib/contracts/desktop-status.js';
 import { pluginError } from '../lib/domain/openclaw/plugin-errors.js';
-import type { Accounts } from './accounts.js';
+import type { Accounts } from './account.js';
 import type { Artifacts } from './artifacts.js';
 import type { Ground } from './ground.js';
 import { joined } from './joined.js';

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createChangeForwarder } from '../bridge/forwarder.js';
-import { registerDesktopIpc, type RequestHandlers } from '../bridge/registry.js';
+import { createChangeForwarder } from '../window-bridge/forwarder.js';
+import { registerDesktopIpc, type RequestHandlers } from '../window-bridge/registry.js';
 import { createQuitSequence } from '../lib/application/coordination/quit-sequence.js';
 import { createAuthorizationReturn } from '../lib/application/desktop/authorization-return.js';
 import { createDiagnosticsService } from '../lib/application/desktop/diagnostics.js';
@@ -23,7 +23,7 @@ import { scheduleAppRelaunch } from '../lib/host/desktop/app-relaunch.js';
 import { queryLogs } from '../lib/host/log-query.js';
 import english from '../locales/en.json' with { type: 'json' };
 import { translate } from '../locales/translation.js';
-import type { Accounts } from './accounts.js';
+import type { Accounts } from './account.js';
 import type { Coordination } from './coordination.js';
 import { createDialogs } from './desktop/dialogs.js';
 import { createStartUp } from './desktop/start-up.js';

@@ -1,4 +1,4 @@
-import type { RequestHandlers } from '../bridge/registry.js';
+import type { RequestHandlers } from '../window-bridge/registry.js';
 import type { AgentAccess } from '../lib/application/runtimes/agent-access.js';
 import type { FullStatus } from '../lib/contracts/desktop-status.js';
 import { latestRecord } from '../lib/domain/openclaw/integration.js';

@@ -1,4 +1,4 @@
-import type { RequestHandlers } from '../bridge/registry.js';
+import type { RequestHandlers } from '../window-bridge/registry.js';
 import { receiverStatus } from '../lib/application/reception/receiver/receiver-status.js';
 import { createSetupPreparation } from '../lib/application/reception/receiver/setup-preparation.js';
 import type { DesktopStatus } from '../lib/contracts/desktop-status.js';

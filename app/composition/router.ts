@@ -1,9 +1,9 @@
-import type { RequestHandlers } from '../bridge/registry.js';
+import type { RequestHandlers } from '../window-bridge/registry.js';
 import { createConnectionsService } from '../lib/application/account/connections.js';
 import type { ServiceCall } from '../lib/contracts/account.js';
 import { authorizationRequestData } from '../lib/domain/account/authorization-return.js';
 import { deviceSnapshot } from '../lib/domain/account/setup-reset-view.js';
-import type { Accounts } from './accounts.js';
+import type { Accounts } from './account.js';
 import type { Artifacts } from './artifacts.js';
 import type { Ground } from './ground.js';
 import type { OpenClaw } from './openclaw.js';

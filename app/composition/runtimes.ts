@@ -1,4 +1,4 @@
-import type { RequestHandlers } from '../bridge/registry.js';
+import type { RequestHandlers } from '../window-bridge/registry.js';
 import { createAgentAccess } from '../lib/application/runtimes/agent-access.js';
 import { createNativeUpdateChecks } from '../lib/application/runtimes/native-update-checks.js';
 import { createRuntimeConfigurationService } from '../lib/application/runtimes/runtime-configuration.js';
@@ -8,7 +8,7 @@ import { Failure } from '../lib/contracts/failure.js';
 import type { OperationLifecycle } from '../lib/contracts/operations.js';
 import { systemTimers } from '../lib/contracts/time.js';
 import { createAgentProbe } from '../lib/host/openclaw/agent-probe.js';
-import type { Accounts } from './accounts.js';
+import type { Accounts } from './account.js';
 import type { Ground } from './ground.js';
 import type { OpenClaw } from './openclaw.js';
 import type { Reception } from './reception.js';

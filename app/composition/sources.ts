@@ -1,4 +1,4 @@
-import type { RequestHandlers } from '../bridge/registry.js';
+import type { RequestHandlers } from '../window-bridge/registry.js';
 import type { FullStatus } from '../lib/contracts/desktop-status.js';
 import type { Frozen, PlatformApp } from '../lib/contracts/profile.js';
 import * as standIn from '../stand-ins/index.js';

@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process';
 import { dirname, join } from 'node:path';
-import type { RequestHandlers } from '../bridge/registry.js';
+import type { RequestHandlers } from '../window-bridge/registry.js';
 import { publishCaptureChanges } from '../lib/application/coordination/change-notifications.js';
 import { createDataMaintenance } from '../lib/application/storage/data-maintenance.js';
 import { createFormerIdentity } from '../lib/application/storage/former-identity.js';
@@ -32,7 +32,7 @@ import {
   domainFile,
   noteCleanEnd,
 } from '../lib/repositories/storage/index.js';
-import type { Accounts } from './accounts.js';
+import type { Accounts } from './account.js';
 import type { Ground } from './ground.js';
 
 interface Dependencies {

@@ -4,7 +4,7 @@ import { cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'nod
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import { createApplication } from '../../app/application.js';
-import type { RequestName } from '../../app/bridge/requests.js';
+import type { RequestName } from '../../app/window-bridge/requests.js';
 import type { Surroundings } from '../../app/composition/ground/surroundings.js';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import type { Profile } from '../../app/lib/contracts/profile.js';

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { closeSync, fstatSync, mkdirSync, openSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
-import type { RequestName } from '../../app/bridge/requests.js';
+import type { RequestName } from '../../app/window-bridge/requests.js';
 import { descendants, endNow, isRunning, startedWith } from './processes.js';
 import { driveWindow, type DrivenWindow } from './web-driver.js';
 

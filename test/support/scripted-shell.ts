@@ -1,5 +1,5 @@
-import { createTavirn } from '../../app/shell/bridge-side/tavirn.js';
-import { decode, encode } from '../../app/shell/bridge-side/codec.js';
+import { createTavirn } from '../../app/shell/page-side/tavirn.js';
+import { decode, encode } from '../../app/shell/page-side/codec.js';
 import { codeOf, Failure } from '../../app/lib/contracts/failure.js';
 import { createAppEvents } from '../../app/shell/platform/app-events.js';
 import type {

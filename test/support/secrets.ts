@@ -5,10 +5,19 @@ import { join } from 'node:path';
 export const foundIn = (text: string, hidden: readonly string[]) =>
   hidden.filter((secret) => [secret, Buffer.from(secret).toString('base64')].some((form) => text.includes(form)));
 
-/** Everything that the files in a folder hold. */
+/** Everything that the files in a folder hold. One that has gone meanwhile can't leak anything. */
 export function textOf(folder: string): string {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
-    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
+    .map((entry) => contents(join(entry.parentPath, entry.name)))
     .join('\n');
+}
+
+function contents(file: string): string {
+  try {
+    return readFileSync(file, 'latin1');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';
+    throw error;
+  }
 }

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { startDesktop } from '../../scripts/desktop.mjs';
 import { localService } from '../support/account.js';
+import { hurriedClock } from '../support/hurried-clock.js';
 import { openApplication, signInOnce, type Place } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
@@ -89,12 +90,17 @@ describe.runIf(process.platform === 'linux')('signed in, the application keeps i
     ['never answers', unsure, () => {}],
   ])('while the service %s', async ([, expected, trouble]) => {
     const service = await troubledService();
+    const clock = hurriedClock();
     const computer = place(service.address);
+    Object.assign(computer, { environment: { ...computer.environment, ...clock.environment } });
     await signInOnce(computer);
     service.begin(trouble);
 
     const after = await openApplication(computer);
+    // Who never answers is waited for, half a minute in all.
+    clock.run(8);
     await after.shows(expected);
+    clock.run(1);
     service.end();
     if (expected === unsure) await after.press('Retry connection');
     await after.shows('Mara Lindqvist');

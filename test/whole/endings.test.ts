@@ -54,11 +54,12 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
 
     const asking = (id: number) => descendants(id).some(({ command }) => command.includes('keyring-process'));
     const another = { ...place, folder: temporaryFolder() };
-    for (const program of [startProgram(place), await startSigningIn(another)]) {
+    const endsAsked = async (program: ReturnType<typeof startProgram>) => {
       await expect.poll(() => asking(program.id)).toBe(true);
       process.kill(program.id, 'SIGTERM');
       expect(await program.ended).toBe(0);
-    }
+    };
+    await Promise.all([endsAsked(startProgram(place)), startSigningIn(another).then(endsAsked)]);
   });
 
   test('after a sign-in at a slow service', async () => {

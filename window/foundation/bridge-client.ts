@@ -1,4 +1,4 @@
-import type { TavirnBridge } from '../../app/bridge/requests.js';
+import type { TavirnBridge } from '../../app/window-bridge/requests.js';
 import { validAppChange, type AppChange } from '../../app/lib/contracts/app-change.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
 

@@ -1,5 +1,5 @@
 import { effectScope, inject, nextTick, watch, type InjectionKey } from 'vue';
-import type { TavirnBridge, WindowFacts } from '../../app/bridge/requests.js';
+import type { TavirnBridge, WindowFacts } from '../../app/window-bridge/requests.js';
 import type { Now } from '../../app/lib/contracts/time.js';
 import { createBridgeClient } from './bridge-client.js';
 import { sourcePlatforms } from './catalogues.js';

@@ -12,7 +12,7 @@ import { accountBinding } from '../../lib/domain/account/account-identity.js';
 import { pluginUpdatePlatforms } from '../../lib/domain/openclaw/active-platforms.js';
 import { checkOpenClawConnection, createOpenClawHost } from '../../lib/host/openclaw/openclaw-host.js';
 import { inspectPluginUpdate } from '../../lib/host/openclaw/setup/plugin-plan.js';
-import type { Accounts } from '../accounts.js';
+import type { Accounts } from '../account.js';
 import type { Ground } from '../ground.js';
 
 interface Dependencies {

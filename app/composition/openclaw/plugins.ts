@@ -1,4 +1,4 @@
-import type { RequestHandlers } from '../../bridge/registry.js';
+import type { RequestHandlers } from '../../window-bridge/registry.js';
 import { consumeProof, toolArguments } from '../../integrations/local-runtime-origin/binding.js';
 import { createPluginCommands, pluginEndpoints } from '../../lib/application/openclaw/plugin-commands.js';
 import { createPluginDiagnostics, type PluginEventInput } from '../../lib/application/openclaw/plugin-diagnostics.js';
@@ -14,7 +14,7 @@ import { pluginError } from '../../lib/domain/openclaw/plugin-errors.js';
 import { connectionKinds } from '../../lib/domain/runtimes/agent-connections.js';
 import { listenPluginSocket, type PluginServer } from '../../lib/host/openclaw/plugin-socket.js';
 import { readRules, writeRules } from '../../lib/host/openclaw/rules-file.js';
-import type { Accounts } from '../accounts.js';
+import type { Accounts } from '../account.js';
 import type { Artifacts } from '../artifacts.js';
 import type { Ground } from '../ground.js';
 

@@ -17,7 +17,7 @@ import { queueFile } from '../../lib/host/events/journal-files.js';
 import { createExecutionAdminHost } from '../../lib/host/reception/execution-admin.js';
 import { createReceiverConfigurationHost } from '../../lib/host/reception/receiver-configuration.js';
 import { createReceiverProcessHost } from '../../lib/host/reception/receiver-process.js';
-import type { Accounts } from '../accounts.js';
+import type { Accounts } from '../account.js';
 import type { Ground } from '../ground.js';
 import type { Storage } from '../storage.js';
 

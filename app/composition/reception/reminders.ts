@@ -14,7 +14,7 @@ import { noticesFolder } from '../../lib/host/events/journal-files.js';
 import { createNotificationProcess } from '../../lib/host/reception/notification-process.js';
 import { assertSecureStorage } from '../../lib/host/secure-storage.js';
 import * as standIn from '../../stand-ins/index.js';
-import type { Accounts } from '../accounts.js';
+import type { Accounts } from '../account.js';
 import type { Ground } from '../ground.js';
 
 interface Dependencies {

@@ -12,7 +12,7 @@ import { pluginError } from '../../lib/domain/openclaw/plugin-errors.js';
 import { connectSignalSocket } from '../../lib/host/reception/signal-socket.js';
 import { clearSignalHistory } from '../../lib/repositories/reception/signal-inbox.js';
 import * as standIn from '../../stand-ins/index.js';
-import type { Accounts } from '../accounts.js';
+import type { Accounts } from '../account.js';
 import type { Ground } from '../ground.js';
 
 export interface SignalNeeds {

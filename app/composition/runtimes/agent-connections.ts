@@ -9,7 +9,7 @@ import type { createAgentProbe } from '../../lib/host/openclaw/agent-probe.js';
 import { createLocalGatewayConnections } from '../../lib/host/openclaw/local-gateway.js';
 import { createConnectionScan } from '../../lib/host/runtimes/connection-scan.js';
 import { createOpenConversations } from '../../lib/host/runtimes/conversations/open-conversations.js';
-import type { Accounts } from '../accounts.js';
+import type { Accounts } from '../account.js';
 import type { Ground } from '../ground.js';
 import type { OpenClaw } from '../openclaw.js';
 import type { Reception } from '../reception.js';

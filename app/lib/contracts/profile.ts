@@ -26,7 +26,7 @@ export interface Profile {
   lark?: PlatformApp | null;
   feishuRegistration?: Record<string, unknown> | null;
   larkRegistration?: Record<string, unknown> | null;
-  /** By the SHA-256 of the instance's origin. */
+  /** By the SHA-256 of the instance's whole normalised address. */
   gitlab?: Record<string, GitlabConnection>;
   localNotificationContact?: string;
 

@@ -1,6 +1,6 @@
 import { codeOf, Failure } from '../../lib/contracts/failure.js';
-import { decode, encode } from '../bridge-side/codec.js';
-import type { Down } from '../bridge-side/side.js';
+import { decode, encode } from '../page-side/codec.js';
+import type { Down } from '../page-side/side.js';
 import { createListeners } from '../listeners.js';
 import type { Held, Sender, ShellWindow, WindowOptions } from '../shell.js';
 import type { Helper, HelperEvent } from './helper.js';

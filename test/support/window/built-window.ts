@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,6 +13,8 @@ export async function openBuiltWindow() {
   const folder = await mkdtemp(join(tmpdir(), 'tavirn-window-'));
   const config = { configFile: 'vite.config.ts', logLevel: 'warn', build: { outDir: folder } } as const;
   await build(config);
+  // Browsers ask for one, and would report its absence.
+  writeFileSync(join(folder, 'favicon.ico'), '');
   const server = await preview({ ...config, preview: { host: '127.0.0.1', port: 0 } });
   const script = await bundle({
     entryPoints: ['test/support/window/scripted/page.ts'],
@@ -37,7 +39,6 @@ export async function openBuiltWindow() {
       const page = await browser.newPage({ viewport: { width: 1140, height: 780 }, ...options });
       await page.addInitScript(prepare);
       await page.addInitScript(script.outputFiles[0]!.text);
-      await page.route('**/favicon.ico', (route) => route.fulfill({ status: 204 }));
       const problems: string[] = [];
       page.on('pageerror', (error) => problems.push(error.message));
       page.on('console', (message) => {

@@ -3,7 +3,7 @@ import { fromBase64url, parseHpkeOrigin } from './hpke-origin.js';
 
 /*
  * Agents once wrote these into what they made, to prove later which conversation it came from. Bindings have taken
- * their place; the markers that are out there are still understood.
+ * their place; whoever meets an old marker can read it with this. Nothing in the application calls it yet.
  */
 
 interface Carrier {

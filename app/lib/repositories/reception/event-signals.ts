@@ -13,6 +13,10 @@ const progress: Partial<Record<DeliveryTarget['status'], number>> = { pending: 0
 
 type Projected = ReturnType<typeof boundComment>;
 
+/*
+ * Signals made from events that are stored already. Nothing in the application calls this yet.
+ */
+
 /** A stored comment on a Google document whose conversation is known, as a signal. Gives the number of rows written. */
 export function captureGoogleSignal(file: string, event: EventBody): number {
   const refused = 'domain_invalid_record:google_signal';

@@ -1,4 +1,4 @@
-import { requestNames, type TavirnBridge } from '../../../../app/bridge/requests.js';
+import { requestNames, type TavirnBridge } from '../../../../app/window-bridge/requests.js';
 import type { AppChange, ChangeType } from '../../../../app/lib/contracts/app-change.js';
 import type { DesktopStatus } from '../../../../app/lib/contracts/desktop-status.js';
 import type { Preferences } from '../../../../app/lib/contracts/preferences.js';

@@ -1,4 +1,4 @@
-import type { WindowFacts } from '../../bridge/requests.js';
+import type { WindowFacts } from '../../window-bridge/requests.js';
 import { createBridgeSide } from './side.js';
 import { createTavirn } from './tavirn.js';
 

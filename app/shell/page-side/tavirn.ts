@@ -1,4 +1,4 @@
-import { pushChannels, requestChannel, requestNames, type TavirnBridge } from '../../bridge/requests.js';
+import { pushChannels, requestChannel, requestNames, type TavirnBridge } from '../../window-bridge/requests.js';
 import { Failure } from '../../lib/contracts/failure.js';
 import type { BridgeSide } from '../shell.js';
 

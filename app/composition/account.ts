@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { RequestHandlers } from '../bridge/registry.js';
+import type { RequestHandlers } from '../window-bridge/registry.js';
 import { createAccountContexts } from '../lib/application/account/account-context.js';
 import { createAccountOverview } from '../lib/application/account/account-overview.js';
 import { createAccountService } from '../lib/application/account/account-session.js';
@@ -17,8 +17,8 @@ import { createAccountFiles } from '../lib/host/account/account-files.js';
 import { createPreferencesStorage } from '../lib/host/account/preferences-file.js';
 import { setLoginItem } from '../lib/host/desktop/login-item.js';
 import { cancelledBy } from '../lib/infrastructure/http.js';
-import { composeHostedService } from './accounts/hosted-service.js';
-import { composeSignIn } from './accounts/sign-in.js';
+import { composeHostedService } from './account/hosted-service.js';
+import { composeSignIn } from './account/sign-in.js';
 import type { Ground } from './ground.js';
 import { applicationIdentifier } from './ground/build.js';
 

@@ -1,0 +1,44 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, type expect as Expect } from 'vitest';
+import { openBuiltWindow, type BuiltWindow } from './built-window.js';
+
+const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+
+/** One browser with the built page for all tests of a file. */
+export function sharedWindow(): () => BuiltWindow {
+  let built: BuiltWindow;
+  beforeAll(async () => {
+    built = await openBuiltWindow();
+  });
+  afterAll(() => built.stop());
+  return () => built;
+}
+
+/** What on the page people with a screen reader or weak eyes would stumble over. */
+export async function brokenRules(page: Page): Promise<string[]> {
+  await page.evaluate(axe);
+  return page.evaluate(async () => {
+    const { violations } = await (window as any).axe.run();
+    return violations.flatMap((rule: any) => rule.nodes.map((node: any) => `${rule.id}: ${node.html}`));
+  });
+}
+
+/** Looks at a page in a small window, once it has been used: no broken rule, no error, nothing beyond its edge. */
+export async function examine(
+  built: BuiltWindow,
+  expect: typeof Expect,
+  query: string,
+  use: (page: Page) => Promise<unknown>,
+) {
+  const { page, problems } = await built.open(query, {
+    reducedMotion: 'reduce',
+    viewport: { width: 760, height: 560 },
+  });
+  await use(page);
+  const violations = await brokenRules(page);
+  const isWide = await page.evaluate(() => document.documentElement.scrollWidth > window.innerWidth);
+  expect({ query, violations, problems, isWide }).toEqual({ query, violations: [], problems: [], isWide: false });
+  await page.close();
+}
