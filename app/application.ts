@@ -10,7 +10,7 @@ import { composeOpenClaw, type OpenClaw } from './composition/openclaw.js';
 import { composeReception, type Reception } from './composition/reception.js';
 import { composeRouter, type Router } from './composition/router.js';
 import { composeRuntimes, type Runtimes } from './composition/runtimes.js';
-import { composeSources } from './composition/sources.js';
+import { composeSources, type Sources } from './composition/sources.js';
 import { composeStorage, type Storage } from './composition/storage.js';
 import type { Shell } from './shell/shell.js';
 
@@ -83,7 +83,15 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
       coordination: () => coordination,
     }),
   });
-  const sources = composeSources({ ground });
+  const sources: Sources = composeSources({
+    ground,
+    accounts,
+    storage,
+    artifacts,
+    reception,
+    openclaw,
+    ...later({ runtimes: () => runtimes, router: () => router, coordination: () => coordination }),
+  });
   const runtimes: Runtimes = composeRuntimes({
     ground,
     accounts,

@@ -51,6 +51,11 @@ await main(async () => {
       TAVIRN_DESKTOP_DEV: '1',
       TAVIRN_INTERNAL_CONFIGURATION: '1',
       TAVIRN_OFFICIAL_URL: address,
+      // Feishu and Lark speak alike, so that one place is enough for the reminders.
+      ...(!chosen && {
+        TAVIRN_PLATFORMS: `${address}/platforms`,
+        REMINDER_PLATFORM: `${address}/platforms/open.feishu.cn`,
+      }),
       TAVIRN_DESKTOP_TEST_DATA: data,
       TAVIRN_AGENT_HOME: agents,
       TAVIRN_AGENT_PATH: [join(agents, 'bin'), '/usr/bin', '/bin'].join(delimiter),

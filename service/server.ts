@@ -11,6 +11,7 @@ import { dispatchRoutes } from './dispatches.js';
 import { createFaults } from './faults.js';
 import { createFeedback } from './feedback.js';
 import { check, json, readJSON, type Answer, type Call, type Routes } from './http.js';
+import { createPlatforms } from './platforms/index.js';
 import { createPush } from './push.js';
 import { createSignIn, hashKey, type OpenCall } from './sign-in.js';
 import { signalRoutes } from './signals.js';
@@ -43,6 +44,8 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const feedback = createFeedback(store, push);
   const control = createControl({ store, faults, seen, push, feedback, issueKey: signIn.issueKey });
 
+  const platforms = createPlatforms(store);
+
   const open: Routes<OpenCall> = signIn.routes;
   const routes: Routes = {
     ...capabilityRoutes(store),
@@ -60,6 +63,11 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     check(isOwnName(host), 'forbidden', 403);
     check(URL.canParse(`http://${host}${request.url}`), 'not_found', 404);
     const url = new URL(`http://${host}${request.url}`);
+    if (url.pathname.startsWith('/platforms/')) {
+      const page = await platforms(request, url);
+      await store.save();
+      return page;
+    }
     if (url.pathname === '/connect') return signIn.page(request, url.searchParams);
 
     const call = `${request.method} ${url.pathname}`;

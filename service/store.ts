@@ -5,6 +5,7 @@ import type { SignalSource } from '../app/lib/contracts/bridge.js';
 import type { ServiceStatus } from '../app/lib/contracts/desktop-status.js';
 import { systemCode } from '../app/lib/contracts/failure.js';
 import { atomicJSON } from '../app/lib/host/files.js';
+import type { OpenPlatformApp } from './platforms/feishu/apps.js';
 import type { Binding, Reply } from './artifact-bindings.js';
 
 /** Everything the service knows. It is plain JSON, so that a folder can keep it across restarts. */
@@ -21,6 +22,8 @@ export interface ServiceData {
   accounts: Account[];
   keys: Key[];
   devices: Device[];
+  /** Of Feishu and Lark, by id. */
+  apps?: Record<string, OpenPlatformApp>;
 }
 
 export interface Account {

@@ -23,6 +23,7 @@ import { scheduleAppRelaunch } from '../lib/host/desktop/app-relaunch.js';
 import { queryLogs } from '../lib/host/log-query.js';
 import english from '../locales/en.json' with { type: 'json' };
 import { translate } from '../locales/translation.js';
+import * as standIn from '../stand-ins/index.js';
 import type { Accounts } from './account.js';
 import type { Coordination } from './coordination.js';
 import { createDialogs } from './desktop/dialogs.js';
@@ -112,9 +113,9 @@ export function composeDesktop(needs: Dependencies) {
 
   // Ways out to the browser and back in.
   const links = createOutsideLinks({
-    shell,
+    shell: { app, openAddress: (address) => shell.openAddress(ground.platformAddress(address)) },
     account,
-    underEnabledGitlab: sources.underEnabledGitlab,
+    underEnabledGitlab: sources.gitlab.underEnabled,
     developmentService: build.officialURL,
     developmentHelpOrigin: build.helpOrigin,
     displayLocale: preferences.displayLocale,
@@ -128,7 +129,7 @@ export function composeDesktop(needs: Dependencies) {
     quitRequested: ground.quitRequested,
     publish,
   });
-  const shares = createShares({ parse: sources.parseShare, handle: reception.handleShare });
+  const shares = createShares({ parse: standIn.parseMacShare, handle: reception.handleShare });
 
   // From start to quit.
   const startUp = createStartUp({

@@ -18,6 +18,7 @@ import { createSecureStorage } from '../lib/host/secure-storage.js';
 import type { Shell } from '../shell/shell.js';
 import { readBuild } from './ground/build.js';
 import { createEnvironments } from './ground/environments.js';
+import { createPlatformAddresses } from './ground/platform-addresses.js';
 import { createLocations } from './ground/locations.js';
 import { secretsOf } from './ground/secrets.js';
 import type { Surroundings } from './ground/surroundings.js';
@@ -63,6 +64,7 @@ export function composeGround({ shell, surroundings, accounts, desktop }: Depend
     environments: createEnvironments({ packaged: app.packaged, surroundings, profile }),
     operations,
     withPluginCallback: createPluginCallbacks({ operations, timers: systemTimers }),
+    ...createPlatformAddresses(build.platforms, shell.fetch),
     secureStorage: createSecureStorage(vault, surroundings.platform),
     /** Ends the wait for the keyring's password soon. */
     interrupt: vault.interrupt,

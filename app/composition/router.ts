@@ -1,8 +1,8 @@
 import type { RequestHandlers } from '../window-bridge/registry.js';
+import { createStateMerge } from '../lib/application/account/connections-state.js';
 import { createConnectionsService } from '../lib/application/account/connections.js';
 import type { ServiceCall } from '../lib/contracts/account.js';
 import { authorizationRequestData } from '../lib/domain/account/authorization-return.js';
-import { deviceSnapshot } from '../lib/domain/account/setup-reset-view.js';
 import type { Accounts } from './account.js';
 import type { Artifacts } from './artifacts.js';
 import type { Ground } from './ground.js';
@@ -33,7 +33,7 @@ export function composeRouter(needs: Dependencies) {
   const connections = createConnectionsService({
     captureContext: () => accounts.contexts.capture(),
     active: () => !accounts.maintenanceActive(),
-    gitlab: sources.gitlab.execute,
+    gitlab: sources.gitlab.configure,
     runtimes: runtimes.configure,
     events: artifacts.queryEvents,
     route: (capabilities) => accounts.routes.ensure(capabilities, api),
@@ -44,7 +44,11 @@ export function composeRouter(needs: Dependencies) {
       const until = accounts.untilQuit(data === undefined ? 'reads' : 'changes', context.signal, signal);
       return accounts.authenticatedRequest(account.require(), endpoint, body, until);
     },
-    merge: async (_context, state) => deviceSnapshot(state, account.require()),
+    merge: createStateMerge({
+      profile: account.require,
+      receivers: () => sources.receivers,
+      deviceSources: [],
+    }),
     notifications: reception.reminders,
     sources: openclaw.rules.setSources,
     withCommand: (task) => ground.operations.run('platform-command', {}, task),

@@ -1,45 +1,32 @@
 import type { RequestHandlers } from '../window-bridge/registry.js';
-import type { FullStatus } from '../lib/contracts/desktop-status.js';
-import type { Frozen, PlatformApp } from '../lib/contracts/profile.js';
-import * as standIn from '../stand-ins/index.js';
-import type { Ground } from './ground.js';
+import { composeDocuments } from './sources/documents.js';
+import { composeGitlab } from './sources/gitlab.js';
+import type { Collections, SourceNeeds } from './sources/needs.js';
+import { composeReviews } from './sources/reviews.js';
 
-interface Dependencies {
-  ground: Ground;
-}
-
-/** Platforms that this computer watches itself, and website reviews. */
-export function composeSources({ ground }: Dependencies) {
-  const feishu = standIn.createPlatformAuthorizationService();
-  const lark = standIn.createPlatformAuthorizationService();
-  const reviews = standIn.createBrowserReviews();
+/** Platforms that this computer watches itself, and website reviews: each source has a file of its own. */
+export function composeSources(given: Omit<SourceNeeds, 'collections'>) {
+  const collections: Collections = {
+    start: (capabilities) => watching.forEach((source) => source.start(capabilities)),
+    stop: async () => void (await Promise.all(watching.map((source) => source.stop()))),
+  };
+  const needs: SourceNeeds = { ...given, collections };
+  const documents = composeDocuments(needs);
+  const gitlab = composeGitlab(needs);
+  const reviews = composeReviews(needs);
+  const watching: Collections[] = [documents, gitlab];
 
   return {
-    /** What watches the platforms while receiving runs. */
-    collections: standIn.localCollections,
-    feishu,
-    lark,
+    collections,
+    documents,
+    gitlab,
     reviews,
-    artifacts: standIn.artifactPlatforms,
-    gitlab: standIn.createGitlabConfiguration(),
-    /** Whether the address lies under an enabled self-managed GitLab of the account. */
-    underEnabledGitlab: (address: string) => Boolean(standIn.gitlabCredentials(ground.profile(), address)?.enabled),
-    parseShare: standIn.parseMacShare,
-    status(): Pick<FullStatus, 'localFeishu' | 'localLark'> {
-      const profile = ground.profile();
-      return { localFeishu: platformApp(profile?.feishu), localLark: platformApp(profile?.lark) };
-    },
-    requests: {
-      feishuSetup: feishu.execute,
-      larkSetup: lark.execute,
-      browserReviews: reviews.manage,
-    } satisfies Partial<RequestHandlers>,
+    artifacts: { gitlab: gitlab.artifacts, documents: documents.artifacts },
+    /** Their states, for the window. */
+    receivers: { ...documents.receivers, gitlab: gitlab.receiver },
+    status: documents.status,
+    requests: { ...documents.requests, ...reviews.requests } satisfies Partial<RequestHandlers>,
   };
 }
 
 export type Sources = ReturnType<typeof composeSources>;
-
-const platformApp = (app: Frozen<PlatformApp> | null | undefined) => ({
-  configured: Boolean(app),
-  appId: app?.appId ?? '',
-});

@@ -14,12 +14,12 @@ import type { Preferences, PreferencesPatch } from '../lib/contracts/preferences
 import type { DeliveryMode, StartAnswer } from '../lib/contracts/reception/receiving.js';
 import type { LegacyReminderInput, ReminderAnswers, ReminderInput } from '../lib/contracts/reception/reminders.js';
 import type { DeviceNotificationsAnswer, DeviceNotificationsInput } from '../lib/contracts/reception/signals.js';
+import type { ReceiverAppInput, ReceiverAppState } from '../lib/contracts/sources/receiver-apps.js';
+import type { ReviewAnswers, ReviewInput } from '../lib/contracts/sources/reviews.js';
 import type { LocalData } from '../lib/contracts/storage/local-data.js';
 import type { AskByAction, AskService } from '../lib/contracts/service-answers.js';
 
 type Input = Record<string, unknown>;
-/** For services that aren't written yet. */
-type Answer = Record<string, any>;
 
 /** The one table of what the window may ask. The bridge script, the main half and the window's client derive from it. */
 export interface Requests {
@@ -33,12 +33,12 @@ export interface Requests {
   preferences(patch: PreferencesPatch): Preferences;
   completeSetup(input?: { prepareOnly?: boolean }): DesktopStatus | { canceled: true };
   feishu(input: LegacyReminderInput): unknown;
-  feishuSetup(input: Input): Answer;
-  larkSetup(input: Input): Answer;
+  feishuSetup(input?: ReceiverAppInput): ReceiverAppState;
+  larkSetup(input?: ReceiverAppInput): ReceiverAppState;
   notifications(input: ReminderInput): ReminderAnswers[ReminderInput['action']];
   deviceNotifications(input: DeviceNotificationsInput): DeviceNotificationsAnswer;
   relationships(input: RelationshipRequest): RelationshipAnswers[RelationshipRequest['action']];
-  browserReviews(input: Input): Answer;
+  browserReviews(input: ReviewInput): ReviewAnswers[ReviewInput['action']];
   agentIntegration(input: IntegrationInput): IntegrationAnswers[IntegrationInput['action']];
   agentRules(input?: RulesQuery): RulesPolicy;
   deliveryMigration(): DeliveryMode;
@@ -129,6 +129,7 @@ type Unsubscribe = () => void;
 interface AskPrecisely {
   agentIntegration: ExecuteIntegration;
   api: AskService;
+  browserReviews: AskByAction<ReviewInput, ReviewAnswers>;
   notifications: AskByAction<ReminderInput, ReminderAnswers>;
   relationships: AskByAction<RelationshipRequest, RelationshipAnswers>;
 }

@@ -2,7 +2,7 @@ import { createHmac } from 'node:crypto';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import type { ReminderProvider } from '../../app/lib/contracts/reception/reminders.js';
 import { parseJSON } from '../../app/lib/domain/json.js';
-import { platformOrigins } from '../../app/lib/domain/reception/reminder-rules.js';
+import { larkProvider } from '../../app/lib/domain/sources/feishu/provider.js';
 import { requestText } from '../../app/lib/infrastructure/http.js';
 
 /** Text in a place where nothing in it can address people or look like a link. */
@@ -22,7 +22,7 @@ interface Settings {
 const unreached = new Set(['ENOTFOUND', 'EAI_AGAIN', 'ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH']);
 
 /** The open platform of Feishu or Lark, which speak alike. */
-export function createPlatform({ provider, origin = platformOrigins[provider] }: Settings) {
+export function createPlatform({ provider, origin = larkProvider(provider).api }: Settings) {
   async function call(path: string, { token = '', body }: { token?: string; body?: unknown } = {}): Promise<any> {
     const headers = { 'content-type': 'application/json; charset=utf-8', authorization: `Bearer ${token}` };
     const request = body === undefined ? { headers } : { headers, method: 'POST', body: JSON.stringify(body) };

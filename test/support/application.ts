@@ -44,6 +44,7 @@ const surroundings = (
   args,
   environment: {
     TAVIRN_OFFICIAL_URL: service.address,
+    TAVIRN_PLATFORMS: `${service.address}/platforms`,
     TAVIRN_DESKTOP_DEV: '1',
     TAVIRN_INTERNAL_CONFIGURATION: '1',
     // No test may meet an agent that really works here.

@@ -31,6 +31,7 @@ function surroundings({ environment, folder, service }: Place): NodeJS.ProcessEn
   return {
     ...environment,
     TAVIRN_OFFICIAL_URL: service,
+    TAVIRN_PLATFORMS: `${service}/platforms`,
     TAVIRN_DESKTOP_DEV: '1',
     TAVIRN_DESKTOP_TEST_DATA: join(folder, 'data'),
     TMPDIR: join(folder, 'tmp'),

@@ -196,7 +196,7 @@ const bridgeReasons = new Set(['receiver_exited_check_diagnostics', 'bridge_alre
 /** A service without collaborations has none to show. */
 async function readCollaborations(api: Partial<TavirnBridge>, input: CollaborationQuery): Promise<unknown> {
   try {
-    return await api.browserReviews!({ ...input });
+    return await api.browserReviews!({ ...input, authorization_revision: input.authorization_revision });
   } catch (error) {
     const code = errorCode(error).split(': ').at(-1)!;
     if (!['not_found', 'invalid_api_path', 'receiver_forbidden'].includes(code)) throw error;

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import { serviceOrigin } from '../../lib/domain/account/service-address.js';
+import { isLoopback } from '../../lib/domain/loopback.js';
 import { internalFeatures, product } from '../../lib/domain/product.js';
 import type { ApplicationMetadata } from '../../lib/host/application-files.js';
 import type { ShellApp } from '../../shell/shell.js';
@@ -30,7 +31,12 @@ export function readBuild(
       : product.officialURL,
     developmentURL: local('TAVIRN_DESKTOP_DEV_URL'),
     helpOrigin: local('TAVIRN_HELP_ORIGIN'),
+    /** Where the platforms are played, on this computer. */
+    platforms: loopback(local('TAVIRN_PLATFORMS')),
     pluginRegistry: local('TAVIRN_PLUGIN_REGISTRY') || metadata.tavirnPluginRegistry,
     validateOrigin: (address: unknown) => serviceOrigin(address, localQA || development),
   };
 }
+
+const loopback = (address: string) =>
+  URL.canParse(address) && isLoopback(new URL(address).hostname) ? address.replace(/\/$/, '') : '';

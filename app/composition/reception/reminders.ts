@@ -13,7 +13,6 @@ import { pick } from '../../lib/domain/facts.js';
 import { noticesFolder } from '../../lib/host/events/journal-files.js';
 import { createNotificationProcess } from '../../lib/host/reception/notification-process.js';
 import { assertSecureStorage } from '../../lib/host/secure-storage.js';
-import * as standIn from '../../stand-ins/index.js';
 import type { Accounts } from '../account.js';
 import type { Ground } from '../ground.js';
 
@@ -54,7 +53,8 @@ export function composeReminders({ ground, accounts, receiver, router }: Depende
     },
     run: commands.run,
     current: sender,
-    applicationName: standIn.receiverApplicationName,
+    // The app's name comes with its receiver.
+    applicationName: () => undefined,
   });
 
   /** Only what receives may also remind. */

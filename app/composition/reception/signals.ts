@@ -30,7 +30,7 @@ export function composeSignals({ ground, accounts, coordination, desktop }: Sign
   const { shell, places, operations, publish, log } = ground;
   const { account, session, authenticatedRequest } = accounts;
   const request: ServiceCall = (...call) => authenticatedRequest(account.require(), ...call);
-  const screenshot = createScreenshotClient({ fetcher: shell.fetch });
+  const screenshot = createScreenshotClient({ fetcher: ground.platformFetch });
   const inbox = {
     captureContext: () => accounts.contexts.capture(),
     inboxFile: places.signalFile,

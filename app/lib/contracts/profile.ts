@@ -1,3 +1,5 @@
+import type { PendingRegistration } from './sources/receiver-apps.js';
+
 /** The one record of the connected account: who, where, with which credential, and how this device is set up for it. */
 export interface Profile {
   baseURL: string;
@@ -24,8 +26,8 @@ export interface Profile {
   accountName?: string;
   feishu?: PlatformApp | null;
   lark?: PlatformApp | null;
-  feishuRegistration?: Record<string, unknown> | null;
-  larkRegistration?: Record<string, unknown> | null;
+  feishuRegistration?: PendingRegistration | null;
+  larkRegistration?: PendingRegistration | null;
   /** By the SHA-256 of the instance's whole normalised address. */
   gitlab?: Record<string, GitlabConnection>;
   localNotificationContact?: string;
@@ -44,12 +46,12 @@ export interface PlatformApp {
   openId?: string;
 }
 
-interface GitlabConnection {
+export interface GitlabConnection {
   instance: string;
   token: string;
   ca?: string;
   enabled: boolean;
-  account_id?: string | number;
+  account_id?: string;
   display_name?: string;
   version?: string;
 }

@@ -6,6 +6,7 @@ const supportEmail = 'support@tavirn.example';
 /** The links of this build. */
 export const product = Object.freeze({
   officialURL,
+  logoURL: `${officialURL}/logo.png`,
   subscriptionURL: `${officialURL}/account/subscription`,
   billingURL: `${officialURL}/account/billing`,
   helpURL: `${officialURL}/#faq`,

@@ -69,7 +69,7 @@ export function createShellRoutine({ store, timers, now, page }: Deps) {
     void pollStatus();
     if (pageVisible('records')) page()?.fallback?.();
     if (!pageVisible('home')) return;
-    const request = { action: 'recent', authorization_revision: state.status.authorizationRevision };
+    const request = { action: 'recent' as const, authorization_revision: state.status.authorizationRevision };
     if (store.collaboration.fallbackDue(request)) void store.refreshCloudRecent();
     if (now() - homeReloaded <= homeReloadEvery) return;
     homeReloaded = now();

@@ -1,17 +1,10 @@
 import { Failure } from '../../../app/lib/contracts/failure.js';
-import type { ReviewFeedbackPage } from '../../../app/lib/contracts/sources/reviews.js';
+import type { FeedbackQuery, ReviewFeedbackPage } from '../../../app/lib/contracts/sources/reviews.js';
 import type { Now } from '../../../app/lib/contracts/time.js';
 
-export interface CollaborationQuery {
-  action: string;
+export interface CollaborationQuery extends FeedbackQuery {
+  action: 'events' | 'recent';
   authorization_revision?: number;
-  platform?: string;
-  target?: string;
-  status?: string;
-  q?: string;
-  from?: string;
-  to?: string;
-  cursor?: string;
 }
 
 interface Entry {

@@ -54,7 +54,7 @@ test('a collaboration read is kept, joined, repeated when invalidated and left w
   const answers: ((value: unknown) => void)[] = [];
   const reader = vi.fn(() => new Promise((answer) => answers.push(answer)));
   const cache = createCollaborationCache(reader, () => time);
-  const input = { action: 'recent', authorization_revision: 1 };
+  const input = { action: 'recent' as const, authorization_revision: 1 };
   const read = (force = false) => cache.read(input, () => visible, force);
   const answer = async (name: string) => {
     answers.shift()!({ items: [{ id: name }] });
@@ -93,9 +93,9 @@ test('a collaboration read is kept, joined, repeated when invalidated and left w
 
 test('the cache forgets the oldest of more than 64 requests', async () => {
   const cache = createCollaborationCache(async () => ({ items: [] }));
-  for (let page = 0; page < 65; page++) await cache.read({ action: 'list', cursor: `${page}` }, () => true);
-  expect(cache.peek({ action: 'list', cursor: '0' })).toBeUndefined();
-  expect(cache.peek({ action: 'list', cursor: '1' })).toBeDefined();
+  for (let page = 0; page < 65; page++) await cache.read({ action: 'events', cursor: `${page}` }, () => true);
+  expect(cache.peek({ action: 'events', cursor: '0' })).toBeUndefined();
+  expect(cache.peek({ action: 'events', cursor: '1' })).toBeDefined();
 });
 
 test('platforms keep the order in which they became ready, for each account', () => {

@@ -62,7 +62,7 @@ export function createRecentFeedback({
   async function refreshCloudRecent(force = false) {
     if (!collaboration || typeof api.browserReviews !== 'function' || !homeVisible()) return;
     const begun = generation();
-    const request = { action: 'recent', authorization_revision: state.status.authorizationRevision };
+    const request = { action: 'recent' as const, authorization_revision: state.status.authorizationRevision };
     const page = await collaboration
       .read(request, () => begun === generation() && homeVisible(), force)
       .catch(() => undefined);

@@ -17,16 +17,15 @@ export function useReviewCounts() {
     const begun = ++generation;
     const { capabilities, status } = state;
     if (capabilities.browserReviewVersion !== 1 || !status.connected) return;
-    const ask = (request: object) =>
-      api.browserReviews({ ...request, authorization_revision: status.authorizationRevision });
-    const { enabled } = await ask({ action: 'settings' });
+    const authorization_revision = status.authorizationRevision;
+    const { enabled } = await api.browserReviews({ action: 'settings', authorization_revision });
     if (begun !== generation) return;
     if (!enabled) {
       counts.value = null;
       return;
     }
     counts.value ??= { active: 0, total: 0 };
-    const answer = await ask({ action: 'summaries', countsOnly: true });
+    const answer = await api.browserReviews({ action: 'summaries', countsOnly: true, authorization_revision });
     if (begun === generation && Number.isFinite(answer.total)) counts.value = answer as ReviewCounts;
   }
 

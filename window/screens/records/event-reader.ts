@@ -51,7 +51,7 @@ export function createEventReader(
 
   const feedbackRequest = (cursor: string) => ({
     ...filter.value,
-    action: 'events',
+    action: 'events' as const,
     cursor,
     authorization_revision: state.status.authorizationRevision,
   });

@@ -3,7 +3,7 @@ import type { DocumentClient } from '../../contracts/artifacts/document-client.j
 import type { ReplyManifest } from '../../contracts/bridge.js';
 import { Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
-import { documentProvider } from '../../domain/artifacts/document-provider.js';
+import { documentProvider } from '../../domain/sources/feishu/provider.js';
 import type { PostedReply, VerifyReply } from '../../host/artifacts/reply-receipts.js';
 import type { ResolvedArtifact } from './binding-requests.js';
 import { resolveDocumentArtifact, verifyDocumentReply } from './document-artifacts.js';

@@ -33,19 +33,31 @@ export interface Connection {
   ready?: boolean;
   status?: string;
   display_name?: string;
+  account_id?: string;
+  workspace_id?: string;
   email?: string;
-  authorization?: { status?: string; login?: string };
+  authorization?: { status?: string; login?: string; user_id?: string | number; reason?: string };
   accounts?: { suspended?: boolean }[];
   permissions?: Permission[];
   checked_at?: unknown;
   webhook_ready?: boolean;
-  repositories?: { enabled?: boolean; status?: string }[];
+  /** Of a code host. */
+  repositories?: HostedRepository[];
   scopes?: { state?: string; name?: string }[];
   /** Its authorization has ended. */
   needs_authorization?: boolean;
   /** The same at Gmail. */
   reauthorize?: boolean;
   auto_subscribe?: boolean;
+}
+
+export interface HostedRepository {
+  id?: string;
+  /** Owner and name. */
+  repo?: string;
+  url?: string;
+  enabled?: boolean;
+  status?: string;
 }
 
 export interface Permission {
@@ -76,6 +88,14 @@ export interface DocumentSource {
   display_name?: string;
   permissions?: Permission[];
   permissions_ready?: boolean;
+  /** What the app asks the company's administrator for. */
+  permission_manifest?: { scopes: { tenant: readonly string[]; user: readonly string[] } };
+  /** The app's settings at the platform. */
+  console_url?: string;
+  transport?: 'websocket';
+  last_event?: { status: string; at: number };
+  last_notice?: { status: string; at: number };
+  document_verified?: boolean;
   checked_at?: unknown;
   last_error?: string;
   error_message?: string;
@@ -84,12 +104,18 @@ export interface DocumentSource {
 /** The self-managed GitLab instances that this computer asks. */
 export interface LocalGitlab {
   instances?: LocalGitlabInstance[];
-  /** Merge requests. */
-  tracked?: { instance: string; error?: string }[];
+  /** Merge requests; `last_poll` in Unix seconds. */
+  tracked?: { url?: string; instance: string; last_poll?: number; error?: string }[];
   receiver_error?: string;
+  /** The first of those above. */
+  error?: string;
+  poll_seconds?: number;
 }
 
 export interface LocalGitlabInstance {
   instance: string;
+  account_id?: string;
+  display_name?: string;
+  version?: string;
   enabled?: boolean;
 }

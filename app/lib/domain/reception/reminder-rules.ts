@@ -9,6 +9,7 @@ import type {
 } from '../../contracts/reception/reminders.js';
 import { sha256 } from '../facts.js';
 import { isHex } from '../ids.js';
+import { larkProvider } from '../sources/feishu/provider.js';
 
 export const appForm = /^cli_[a-zA-Z0-9_-]{4,120}$/;
 export const personForm = /^ou_[a-zA-Z0-9_-]{1,128}$/;
@@ -17,14 +18,8 @@ const emailForm = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/;
 export const longestEmail = 254;
 const longestName = 64;
 
-/** Where the platforms and the bots of their groups listen. */
-export const platformOrigins: Record<ReminderProvider, string> = {
-  feishu: 'https://open.feishu.cn',
-  lark: 'https://open.larksuite.com',
-};
-
 export const emptyPolicy = (): ReminderPolicy => ({ version: 1, enabled: false, scope: 'record', targets: [] });
-export const providerName = (provider: ReminderProvider) => (provider === 'lark' ? 'Lark' : '飞书');
+export const providerName = (provider: ReminderProvider) => larkProvider(provider).name;
 
 export function providerOf({ provider = 'feishu' }: { provider?: unknown }): ReminderProvider {
   if (provider !== 'feishu' && provider !== 'lark') throw new Failure('invalid_notification_provider');
@@ -107,7 +102,7 @@ export const maskedMobile = (mobile: string) => `手机尾号 ${mobile.replace(/
 
 /** A group's bot: whoever knows its address can write there, so it stays with the credential. */
 export function checkedWebhook(address: string, provider: ReminderProvider): { key: string } {
-  const origin = platformOrigins[provider];
+  const origin = larkProvider(provider).api;
   const path = address.startsWith(origin) ? address.slice(origin.length) : '';
   if (!/^\/open-apis\/bot\/v2\/hook\/[\w-]{16,160}$/.test(path)) throw new Failure('invalid_notification_webhook');
   return { key: sha256(address) };

@@ -1,0 +1,33 @@
+import type { Capabilities } from '../../lib/contracts/account.js';
+import type { Accounts } from '../account.js';
+import type { Artifacts } from '../artifacts.js';
+import type { Ground } from '../ground.js';
+import type { OpenClaw } from '../openclaw.js';
+import type { Reception } from '../reception.js';
+import type { Runtimes } from '../runtimes.js';
+import type { Storage } from '../storage.js';
+import type { Coordination } from '../coordination.js';
+import type { Router } from '../router.js';
+
+/** What every source may build on; each picks from it. */
+export interface SourceNeeds {
+  ground: Ground;
+  accounts: Accounts;
+  storage: Storage;
+  artifacts: Artifacts;
+  reception: Reception;
+  openclaw: OpenClaw;
+  /** What watches the platforms while receiving runs. A change of one source stops them all. */
+  collections: Collections;
+  // Built later.
+  runtimes: Pick<Runtimes, 'access' | 'configure'>;
+  router: Pick<Router, 'api' | 'backgroundApi'>;
+  coordination: Pick<Coordination, 'lifecycle'>;
+}
+
+export interface Collections {
+  /** Starts what the service's capabilities allow. */
+  start(capabilities: Capabilities | null): void;
+  /** Resolves when nothing of it runs any more. */
+  stop(): Promise<void>;
+}
