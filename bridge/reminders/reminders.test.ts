@@ -39,7 +39,8 @@ async function reminders(policy: Partial<ReminderPolicy> = {}) {
       response.writeHead(answer.status).end(answer.body);
     });
   });
-  const binary = await hurriedBridge();
+  // The platform gets the usual time to answer in.
+  const binary = await hurriedBridge(1);
   const environment = () => ({ ...process.env, REMINDER_PLATFORM: origin });
   const { run } = createNotificationProcess({
     binary: () => binary,
