@@ -40,6 +40,8 @@ const withoutEntries = new Set([
   // For agents, who read them as they are.
   'app/integrations/local-runtime-origin/executions.ts',
   'app/lib/domain/artifacts/origin-markers.ts',
+  // Only Feishu and Lark show it.
+  'app/lib/domain/sources/feishu/app-preset.ts',
 ]);
 
 test('every Chinese text in the code has its English', () => {
