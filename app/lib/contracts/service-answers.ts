@@ -2,13 +2,15 @@ import type { AccountSummary, Capabilities, Usage } from './account.js';
 import type { EventDetail, EventList } from './artifacts/event-views.js';
 import type { DeliveryMode } from './reception/receiving.js';
 import type { RuntimeAnswers } from './runtimes/connections.js';
-import type { ConnectionsState } from './sources/connections-state.js';
+import type { ConnectionsState, LocalGitlab } from './sources/connections-state.js';
 
 /** What each path of the service answers. Some of them are answered on this computer. */
 interface ServiceAnswers {
   '/api/v1/account': AccountSummary;
   '/api/v1/capabilities': Capabilities;
   '/api/v1/delivery-mode': DeliveryMode;
+  /** Asked with a `GitlabInput`, or with nothing for the state alone. */
+  '/api/v1/connections/gitlab/local': LocalGitlab;
   '/api/v1/device-state': { device?: { enabled?: boolean } };
   '/api/v1/events': EventList;
   [list: `/api/v1/events?${string}`]: EventList;
