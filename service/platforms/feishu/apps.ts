@@ -1,6 +1,7 @@
-import { randomBytes } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import type { DocumentProvider } from '../../../app/lib/domain/sources/feishu/provider.js';
 import type { Store } from '../../store.js';
+import { needScope, Refusal, type OpenRoutes } from './open-api.js';
 
 /** An app that somebody has made on the open platform. */
 export interface OpenPlatformApp {
@@ -18,9 +19,12 @@ export interface OpenPlatformApp {
 
 const hex = (bytes: number) => randomBytes(bytes).toString('hex');
 
+/** Always the same for one app, so that it outlives a restart. */
+const issueToken = ({ id, secret }: OpenPlatformApp) =>
+  `t-${createHash('sha256').update(`${id} ${secret}`).digest('hex')}`;
+
 /** The apps of everybody, and the tokens with which they call. */
 export function createApps({ data }: Store) {
-  const tokens = new Map<string, string>();
   const apps = (data.apps ??= {});
 
   return {
@@ -33,17 +37,35 @@ export function createApps({ data }: Store) {
       return (apps[id] = app);
     },
 
-    issueToken(app: OpenPlatformApp): string {
-      const token = `t-${hex(16)}`;
-      tokens.set(token, app.id);
-      return token;
+    find(id: unknown, secret: unknown): OpenPlatformApp | undefined {
+      const app = typeof id === 'string' && Object.hasOwn(apps, id) ? apps[id] : undefined;
+      return app && app.secret === secret ? app : undefined;
     },
+
+    issueToken,
 
     /** Whose token the request carries. */
     caller(authorization: string | undefined): OpenPlatformApp | undefined {
-      return apps[tokens.get(authorization?.replace(/^Bearer /, '') ?? '') ?? ''];
+      return Object.values(apps).find((app) => authorization === `Bearer ${issueToken(app)}`);
     },
   };
 }
 
 export type Apps = ReturnType<typeof createApps>;
+
+/** What an app may ask about itself. */
+export const appRoutes: OpenRoutes = {
+  'GET /bot/v3/info': ({ app }) => ({ bot: { open_id: app.bot, app_name: app.name } }),
+
+  'GET /tenant/v2/tenant/query'({ app }) {
+    needScope(app, 'tenant:tenant:readonly');
+    return { data: { tenant: { tenant_key: app.tenant, name: 'Acme' } } };
+  },
+
+  'GET /application/v6/applications/:id'({ app, ids }) {
+    if (ids.id !== app.id) throw new Refusal(210502);
+    needScope(app, 'application:application:self_manage');
+    const scopes = app.scopes.map((scope) => ({ scope, token_types: ['tenant'] }));
+    return { data: { app: { app_id: app.id, app_name: app.name, online_version_id: `oav_${app.id}`, scopes } } };
+  },
+};
