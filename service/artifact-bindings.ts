@@ -1,6 +1,7 @@
 import { verifyArtifactIdentity, type ArtifactIdentity } from '../app/lib/domain/artifacts/artifact-identity.js';
 import { artifactAt } from './artifact-addresses.js';
 import { originService } from './capabilities.js';
+import type { CommentReferences } from './comment-references.js';
 import { deviceOf } from './devices.js';
 import { check, refuse, type Call, type Routes } from './http.js';
 import { readClaims, verifyProof } from './proofs.js';
@@ -28,7 +29,7 @@ export interface Reply {
 export const activeBinding = (account: Account, externalId: string) =>
   account.bindings?.find(({ object, status }) => object.externalId === externalId && status === 'active');
 
-export function artifactBindingRoutes({ data }: Store): Routes {
+export function artifactBindingRoutes({ data }: Store, references: Pick<CommentReferences, 'bound'>): Routes {
   /** The binding as its device signed it. A revoked device may still end what it began. */
   function requested({ account, data: request }: Call): Binding {
     const object = verified(request.object);
@@ -63,6 +64,7 @@ export function artifactBindingRoutes({ data }: Store): Routes {
       check(!deviceOf(data, account, binding.device)?.revoked, 'device_route_revoked', 409);
       check(!activeBinding(account, binding.object.externalId), 'artifact_binding_conflict', 409);
       (account.bindings ??= []).push(binding);
+      references.bound(account, binding);
       return receipt(binding);
     },
 

@@ -23,6 +23,7 @@ const offered = {
   systemShareVersion: 1,
   runtimeRoutingVersion: 1,
   runtimes: ['openclaw', 'claude-code', 'codex', 'hermes', 'deepseek-harness', 'opencode'],
+  gitlabReferenceVersion: 1,
   connections: {},
 };
 

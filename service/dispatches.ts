@@ -1,4 +1,6 @@
+import type { Binding } from './artifact-bindings.js';
 import { check, type Call, type Routes } from './http.js';
+import type { Push } from './push.js';
 import type { Account, Task } from './store.js';
 
 const pageLength = 20;
@@ -8,6 +10,13 @@ const tasksOf = ({ account, device }: Call) => (account.tasks ?? []).filter((tas
 
 function forget(account: Account, ended: readonly Task[]) {
   account.tasks = account.tasks?.filter((task) => !ended.includes(task));
+}
+
+/** Feedback for the conversation that made what it is about. */
+export function offerTask(account: Account, push: Push, { id, device, runtime }: Binding, item: Task['item']) {
+  const task = { ...item, binding_id: id, binding_version: 1 };
+  (account.tasks ??= []).push({ device, runtime, status: 'offered', item: task });
+  push.send(account, { type: 'dispatches_changed' }, device);
 }
 
 /** Feedback for agent conversations. Each task belongs to one computer, and leaves with its outcome. */

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { artifactIdentity, type ArtifactIdentity } from '../app/lib/domain/artifacts/artifact-identity.js';
 import { normalizeDomainEvent } from '../app/lib/domain/events/event-normalization.js';
 import { signDevice } from '../app/lib/domain/account/device-proof.js';
 import { knownDevice } from '../test/support/device.js';
@@ -18,8 +19,8 @@ async function connect() {
   return {
     call,
     /** Ties the artifact at this address to a conversation on this computer. Gives the binding's id. */
-    async bind(url: string, runtime?: string): Promise<string> {
-      const { object } = await call('artifact-bindings/resolve', { url, purpose: 'bind' });
+    async bind(url: string, runtime?: string, identity?: ArtifactIdentity): Promise<string> {
+      const object = identity ?? (await call('artifact-bindings/resolve', { url, purpose: 'bind' })).object;
       const binding_id = randomBytes(16).toString('hex');
       const { originService, spaceId: space } = caps;
       const claims = { v: 1, purpose: 'artifact-binding', service: originService, space, device };
@@ -86,6 +87,30 @@ test('a task is taken and reported as often as answers get lost, and not after s
   const receipt = (action: string) => ({ items: [{ id: first, action, error: '', updated: 1 }] });
   for (const action of ['uncertain', 'ack', 'ack']) await computer.call('dispatches/receipts', receipt(action));
   expect(await computer.call('dispatches/received', { ids: [first] })).toEqual({ ids: [] });
+});
+
+test('a comment that a computer reports reaches the one that made the artifact, now or later, and once', async () => {
+  const place = { instance_url: 'http://git.lan', project_id: '5', number: '7', url: 'http://git.lan/a/b/7' };
+  const report = (note_id: string) =>
+    computer.call('gitlab/comment-references', { version: 1, ...place, binding_id: 'b', note_id, discussion_id: 'd' });
+  expect(await report('11')).toEqual({ ok: true, pending: true });
+  expect(await report('11')).toEqual({ ok: true, pending: true });
+
+  const other = await connect();
+  await other.bind(place.url, 'openclaw', artifactIdentity('gitlab', 'merge_request', '5_7', 'http://git.lan'));
+  expect(await report('11')).toEqual({ ok: true });
+  expect(await report('12')).toEqual({ ok: true });
+  const { items } = await other.call('dispatches?runtimes=openclaw');
+  const notes = items.map(({ message }: { message: string }) => JSON.parse(message) as unknown);
+  const type = 'gitlab_comment_reference';
+  expect(notes).toMatchObject([
+    { type, note_id: '11' },
+    { type, note_id: '12' },
+  ]);
+  expect((await computer.call('dispatches?runtimes=openclaw')).items).toEqual([]);
+  await expect(computer.call('gitlab/comment-references', { number: '7' })).rejects.toThrow(
+    'invalid_comment_reference',
+  );
 });
 
 test('a push connection needs a fresh ticket, and can be cut', async () => {

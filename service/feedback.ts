@@ -4,6 +4,7 @@ import { workspaceFeedbackProviders } from '../app/lib/domain/sources/connection
 import { checkCollaborationSignals, checkGithubSignals } from '../app/lib/domain/reception/signal-rules.js';
 import { artifactAt } from './artifact-addresses.js';
 import { activeBinding } from './artifact-bindings.js';
+import { offerTask } from './dispatches.js';
 import { check } from './http.js';
 import type { Push } from './push.js';
 import type { Account, Store } from './store.js';
@@ -58,12 +59,7 @@ export function createFeedback({ data }: Store, push: Push) {
     push.send(account, { type: 'signals_changed', source });
 
     const binding = activeBinding(account, externalId);
-    if (binding) {
-      const { id, device, runtime } = binding;
-      const task = { ...item, message: JSON.stringify(message), binding_id: id, binding_version: 1 };
-      (account.tasks ??= []).push({ device, runtime, status: 'offered', item: task });
-      push.send(account, { type: 'dispatches_changed' }, device);
-    }
+    if (binding) offerTask(account, push, binding, { ...item, message: JSON.stringify(message) });
     return { id: item.id, native_id: written.native_id };
   }
 

@@ -4,6 +4,7 @@ import { codeOf, Failure } from '../app/lib/contracts/failure.js';
 import { accountRoutes } from './account.js';
 import { artifactBindingRoutes } from './artifact-bindings.js';
 import { capabilityRoutes } from './capabilities.js';
+import { createCommentReferences } from './comment-references.js';
 import { createConnections } from './connections.js';
 import { createControl, type Control, type Seen } from './control.js';
 import { deviceRoutes } from './devices.js';
@@ -42,6 +43,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const connections = createConnections(store);
   const push = createPush();
   const feedback = createFeedback(store, push);
+  const references = createCommentReferences(push);
   const control = createControl({ store, faults, seen, push, feedback, issueKey: signIn.issueKey });
 
   const platforms = createPlatforms(store);
@@ -51,7 +53,8 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     ...capabilityRoutes(store),
     ...accountRoutes(store),
     ...deviceRoutes(store),
-    ...artifactBindingRoutes(store),
+    ...artifactBindingRoutes(store, references),
+    ...references.routes,
     ...connections.routes,
     ...signalRoutes(),
     ...dispatchRoutes(),

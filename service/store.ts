@@ -7,6 +7,7 @@ import { systemCode } from '../app/lib/contracts/failure.js';
 import { atomicJSON } from '../app/lib/host/files.js';
 import type { OpenPlatformApp } from './platforms/feishu/apps.js';
 import type { Binding, Reply } from './artifact-bindings.js';
+import type { CommentReference } from './comment-references.js';
 
 /** Everything the service knows. It is plain JSON, so that a folder can keep it across restarts. */
 export interface ServiceData {
@@ -40,6 +41,7 @@ export interface Account {
   connections?: Record<string, Record<string, unknown>>;
   bindings?: Binding[];
   replies?: Reply[];
+  references?: CommentReference[];
   signals?: Signal[];
   tasks?: Task[];
   defaultContact?: string;

@@ -1,3 +1,4 @@
+import type { ProfileView } from '../lib/contracts/profile.js';
 import type { RequestHandlers } from '../window-bridge/registry.js';
 import { composeDocuments } from './sources/documents.js';
 import { composeGitlab } from './sources/gitlab.js';
@@ -5,16 +6,25 @@ import type { Collections, SourceNeeds } from './sources/needs.js';
 import { composeReviews } from './sources/reviews.js';
 
 /** Platforms that this computer watches itself, and website reviews: each source has a file of its own. */
-export function composeSources(given: Omit<SourceNeeds, 'collections'>) {
+export function composeSources(given: Omit<SourceNeeds, 'collections' | 'watched'>) {
   const collections: Collections = {
     start: (capabilities) => watching.forEach((source) => source.start(capabilities)),
     stop: async () => void (await Promise.all(watching.map((source) => source.stop()))),
   };
-  const needs: SourceNeeds = { ...given, collections };
+  const needs: SourceNeeds = { ...given, collections, watched };
   const documents = composeDocuments(needs);
   const gitlab = composeGitlab(needs);
   const reviews = composeReviews(needs);
   const watching: Collections[] = [documents, gitlab];
+
+  function watched(): ProfileView | null {
+    const { ground, accounts, reception } = given;
+    const { profile, error } = accounts.account;
+    const { bridge, stopping, receivingFailure } = reception.receiver;
+    const receiving = bridge !== null && !stopping && !receivingFailure && !profile?.paused;
+    const reachable = accounts.session.state.connected && !ground.operations.connectionBusy && !error;
+    return receiving && reachable ? profile : null;
+  }
 
   return {
     collections,

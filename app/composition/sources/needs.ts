@@ -1,4 +1,5 @@
 import type { Capabilities } from '../../lib/contracts/account.js';
+import type { ProfileView } from '../../lib/contracts/profile.js';
 import type { Accounts } from '../account.js';
 import type { Artifacts } from '../artifacts.js';
 import type { Ground } from '../ground.js';
@@ -17,6 +18,8 @@ export interface SourceNeeds {
   artifacts: Artifacts;
   reception: Reception;
   openclaw: OpenClaw;
+  /** The account while its platforms may be watched, else null. */
+  watched(): ProfileView | null;
   /** What watches the platforms while receiving runs. A change of one source stops them all. */
   collections: Collections;
   // Built later.
