@@ -3,9 +3,10 @@ import type { EventDetail, EventList } from './artifacts/event-views.js';
 import type { DeliveryMode } from './reception/receiving.js';
 import type { RuntimeAnswers } from './runtimes/connections.js';
 import type { ConnectionsState, LocalGitlab } from './sources/connections-state.js';
+import type { DesktopConnectionRows } from './sources/desktop-connections.js';
 
 /** What each path of the service answers. Some of them are answered on this computer. */
-interface ServiceAnswers {
+interface ServiceAnswers extends DesktopConnectionRows {
   '/api/v1/account': AccountSummary;
   '/api/v1/capabilities': Capabilities;
   '/api/v1/delivery-mode': DeliveryMode;

@@ -1,4 +1,5 @@
 import type { DeliveryMode } from '../reception/receiving.js';
+import type { ReceivingScope } from './desktop-connections.js';
 
 /** What "/api/v1/state" answers: the account's sources at the service, with those of this computer merged in. */
 export interface ConnectionsState {
@@ -43,12 +44,20 @@ export interface Connection {
   webhook_ready?: boolean;
   /** Of a code host. */
   repositories?: HostedRepository[];
-  scopes?: { state?: string; name?: string }[];
+  /** Older services tell less of them. */
+  scopes?: Partial<ReceivingScope>[];
   /** Its authorization has ended. */
   needs_authorization?: boolean;
   /** The same at Gmail. */
   reauthorize?: boolean;
   auto_subscribe?: boolean;
+  /** Of Gmail: some mail may have been missed. */
+  history_gap?: boolean;
+  /** What arrives of a workspace source. */
+  comments?: boolean;
+  status_updates?: boolean;
+  /** Of Frame.io: whole projects can be chosen. */
+  project_selection?: boolean;
 }
 
 export interface HostedRepository {
