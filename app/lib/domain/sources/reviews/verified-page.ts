@@ -1,0 +1,46 @@
+import { Failure } from '../../../contracts/failure.js';
+import { matchesSite, parseSite } from './sites.js';
+
+/** Where a result may be seen. It came with the feedback; what is missing is taken from the round. */
+export interface VerificationScope {
+  verificationSite?: string;
+  verificationStart?: string;
+  verificationPrefix?: string;
+}
+
+interface ReviewedWebsite {
+  url: string;
+  /** "/" for all of it. */
+  prefix: string;
+}
+
+const longest = 2048;
+
+/** The page on which an agent saw its result. It fails for one that isn't part of the reviewed website. */
+export function verifiedPage(address: unknown, scope: VerificationScope, website: ReviewedWebsite): string {
+  const page = typeof address === 'string' && URL.canParse(address) ? new URL(address) : undefined;
+  if (!page || !isReviewed(page, scope, website)) throw new Failure('verification_required');
+  return page.href;
+}
+
+function isReviewed(page: URL, scope: VerificationScope, website: ReviewedWebsite): boolean {
+  const { verificationSite: site, verificationStart = website.url, verificationPrefix = website.prefix } = scope;
+  if (page.href.length > longest || page.username || page.password) return false;
+  const path = decoded(page.pathname);
+  // The website's server may decode it once more, and then end up elsewhere.
+  if (path === undefined || /[\\\p{Cc}]/u.test(path) || /(^|\/)\.\.?(\/|$)/.test(path)) return false;
+  if (site) return matchesSite(page.href, parseSite(site));
+
+  const root = decoded(verificationPrefix)?.replace(/\/$/, '');
+  if (root === undefined || !URL.canParse(verificationStart)) return false;
+  if (page.origin !== new URL(verificationStart).origin) return false;
+  return path === root || path.startsWith(`${root}/`);
+}
+
+function decoded(path: string): string | undefined {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return undefined;
+  }
+}
