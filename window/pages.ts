@@ -38,7 +38,12 @@ export const primaryPages: readonly Page[] = [
     title: 'Agent 平台',
     screen: whenOpened(() => import('./screens/agents/AgentsView.vue')),
   },
-  { name: 'platforms', icon: 'plug', title: '接入' },
+  {
+    name: 'platforms',
+    icon: 'plug',
+    title: '接入',
+    screen: whenOpened(() => import('./screens/integrations/ConnectionsView.vue')),
+  },
   { name: 'notifications', icon: 'bell', title: '消息提醒' },
 ];
 

@@ -177,6 +177,8 @@ export function createStore({ bridge, toasts, storage, facts = {}, now = Date.no
     refreshUsage,
     /** Says that something worked, where `run` can't. */
     announce: (text: string) => toasts.success(localize(text)),
+    /** For what needs more than a sentence; its texts are translated already. */
+    notify: toasts,
     collaboration,
     changePreferences: preferences.change,
     ...navigation,

@@ -1,3 +1,4 @@
+import { markRaw } from 'vue';
 import type { RulesPolicy, RulesQuery } from '../../../app/lib/contracts/openclaw/rules.js';
 import type { ConnectionsState } from '../../../app/lib/contracts/sources/connections-state.js';
 import type { Now } from '../../../app/lib/contracts/time.js';
@@ -52,7 +53,7 @@ export function createConnectionState({ state, api, generation, errorText, stora
       try {
         const snapshot = await api.api('/api/v1/state');
         if (!current()) return null;
-        state.snapshot = snapshot;
+        state.snapshot = markRaw(snapshot);
         delete state.errors.snapshot;
       } catch (error) {
         if (current()) state.errors.snapshot = errorText(error);
@@ -92,6 +93,11 @@ export function createConnectionState({ state, api, generation, errorText, stora
     return snapshotRead.request(invalidated);
   }
 
+  /** For an answer that brings a part of the connections along. The record itself is never changed. */
+  function replaceInSnapshot(patch: Partial<ConnectionsState>) {
+    if (state.snapshot) state.snapshot = markRaw({ ...state.snapshot, ...patch });
+  }
+
   /** The platforms in the order in which they first became ready, kept by account across starts. */
   function observeConnectionOrder(
     catalogue: readonly Pick<CatalogEntry, 'id' | 'builtIn'>[],
@@ -119,6 +125,7 @@ export function createConnectionState({ state, api, generation, errorText, stora
     readAgentRules,
     writeAgentRules,
     refreshConnections,
+    replaceInSnapshot,
     observeConnectionOrder,
     reset() {
       rulesRead.reset();
