@@ -49,7 +49,7 @@ function restrict(folder, regex, message) {
 }
 
 export default ts.config(
-  { ignores: ['bin/', 'dist/', 'node_modules/', '.bench/', '.local/', '.setup/', 'test-results/'] },
+  { ignores: ['bin/', 'dist/', 'release/', 'node_modules/', '.bench/', '.local/', '.setup/', 'test-results/'] },
   js.configs.recommended,
   ...ts.configs.recommendedTypeChecked,
   ...vue.configs['flat/recommended'],

@@ -28,6 +28,8 @@ async function startApplication() {
   const resourcesFolder = packaged ? join(applicationFolder, 'resources') : applicationFolder;
   // A terminal that comes as an AppImage hands its own down to whatever it starts.
   const { APPIMAGE, APPDIR } = process.env;
+  // Updates replace the application's folder, but never its launcher beside it.
+  const launcher = join(dirname(applicationFolder), 'tavirn');
   const image = APPDIR && program.startsWith(`${APPDIR}/`) ? APPIMAGE : undefined;
 
   const shell = createLinuxShell({
@@ -37,7 +39,7 @@ async function startApplication() {
       resourcesFolder,
       unpackedFolder: applicationFolder,
       executable: image ?? process.execPath,
-      startCommand: image ? [image] : [process.execPath, ...process.execArgv, program],
+      startCommand: image ? [image] : packaged ? [launcher] : [process.execPath, ...process.execArgv, program],
       scriptModeVariable,
     },
     args: process.argv.slice(2),

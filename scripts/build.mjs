@@ -41,6 +41,9 @@ const parts = {
   window: buildWindow,
 };
 
+/** The service on this computer and the agents to try the application with. Packages don't have them. */
+export const forTrying = ['service', 'openclaw', 'claude', 'codex', 'dsh', 'follower', 'hermes'];
+
 let bundler;
 
 export async function build() {
@@ -111,7 +114,7 @@ async function buildWindow() {
     buildEnd() {
       for (const id of this.getModuleIds()) {
         const file = relative(root, id.split('?')[0]);
-        if (/^(app|window)\//.test(file)) read.add(file);
+        if (/^(app|window|node_modules)\//.test(file)) read.add(file);
       }
     },
   };

@@ -61,15 +61,16 @@ export function createLinuxShell(deps: Dependencies): Shell & { stop(): void } {
     secondInstance: (args) => events.raise('secondInstance', args),
   });
   const vault = createVault({ dataFolder, report });
-  const scheme = createURLScheme({
-    scheme: 'tavirn',
-    identifier,
-    exec: desktopExec(place.startCommand),
-    environment,
-  });
   const icon = place.packaged
     ? join(place.resourcesFolder, 'icon.png')
     : join(place.applicationFolder, 'build/icon.png');
+  const scheme = createURLScheme({
+    scheme: 'tavirn',
+    identifier,
+    exec: desktopExec(place.startCommand, { sparing: true }),
+    icon,
+    environment,
+  });
   const desktop = createLinuxDesktop({
     helperFile: deps.helperFile ?? join(place.applicationFolder, 'app/shell/linux/gjs/main.js'),
     settings: {

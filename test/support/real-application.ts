@@ -22,7 +22,12 @@ export interface Place {
   service: string;
   /** For Node.js itself. */
   options?: string[];
+  /** Starts an installed application in place of the built one. */
+  command?: [string, ...string[]];
 }
+
+const commandOf = ({ command, options = [] }: Place): [string, ...string[]] =>
+  command ?? [process.execPath, ...options, program];
 
 const outputFile = ({ folder }: Place) => join(folder, 'output.log');
 
@@ -62,7 +67,8 @@ export const applicationsOn = ({ folder }: Place) =>
 export function startProgram(place: Place) {
   const output = openSync(outputFile(place), 'a');
   const read = fstatSync(output).size;
-  const child = spawn(process.execPath, [...(place.options ?? []), program], {
+  const [start, ...args] = commandOf(place);
+  const child = spawn(start, args, {
     cwd: root,
     env: surroundings(place),
     stdio: ['ignore', output, output],
@@ -109,8 +115,7 @@ export async function openApplication(place: Place) {
 
   const output = openSync(outputFile(place), 'a');
   const read = fstatSync(output).size;
-  const command = [process.execPath, ...(place.options ?? []), program];
-  const window = await driveWindow(command, surroundings(place), output).finally(() => closeSync(output));
+  const window = await driveWindow(commandOf(place), surroundings(place), output).finally(() => closeSync(output));
   opened.window = window;
   const { id } = window.processes()[0]!;
   // The driver is ready before the page is.

@@ -28,7 +28,7 @@ export function readBuild(
     /** Another service than the official one, for development and tests. */
     officialURL: local('TAVIRN_OFFICIAL_URL')
       ? serviceOrigin(local('TAVIRN_OFFICIAL_URL'), development)
-      : product.officialURL,
+      : (metadata.tavirnOfficialURL ?? product.officialURL),
     developmentURL: local('TAVIRN_DESKTOP_DEV_URL'),
     helpOrigin: local('TAVIRN_HELP_ORIGIN'),
     /** Where the platforms are played, on this computer. */

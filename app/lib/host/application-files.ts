@@ -7,6 +7,8 @@ export interface ApplicationMetadata {
   version: string;
   tavirnDistribution?: 'signed' | 'release' | 'qa';
   tavirnBuildID?: string;
+  /** The service that this package was made for, if it isn't the official one. */
+  tavirnOfficialURL?: string;
   tavirnPluginPackage?: string;
   /** Where our plugins are published: an origin, over HTTPS. */
   tavirnPluginRegistry?: string;

@@ -27,6 +27,8 @@ const missing = new Map([
   ['display', 'There is no display to open the window on.'],
 ]);
 
+const installation = 'sudo apt install gjs gir1.2-webkit2-4.1 gir1.2-dbusmenu-glib-0.4';
+
 /** Window, tray, dialogs and what else the helper process does for the application. */
 export function createLinuxDesktop(deps: Dependencies) {
   const handlers = new Map<string, (sender: Sender, ...args: any[]) => unknown>();
@@ -49,7 +51,13 @@ export function createLinuxDesktop(deps: Dependencies) {
       for (const window of windows) window.openAgain();
     },
     lost(how) {
-      if (!reported.has('display')) deps.report("The window's helper program (gjs) ended and can't be started again.");
+      if (!reported.has('display')) {
+        deps.report(
+          how === 'never-started'
+            ? `The window can't open. It needs gjs, WebKitGTK 4.1 and Dbusmenu; on Debian: ${installation}`
+            : "The window's helper program (gjs) ended and can't be started again.",
+        );
+      }
       for (const window of [...windows]) window.lost();
       if (how === 'never-started') deps.unavailable();
     },

@@ -47,12 +47,13 @@ test('an address opens in the browser, or is printed where there is none to see'
 test('the application opens its own addresses, unless the user chose another one', async () => {
   const home = temporaryFolder();
   const environment = { PATH: process.env.PATH, HOME: home };
-  const own = { scheme: 'tavirn', exec: '"/opt/Ta virn/tavirn"', environment };
+  const own = { scheme: 'tavirn', exec: '"/opt/Ta virn/tavirn"', icon: '/opt/icon.png', environment };
   const first = createURLScheme({ ...own, identifier: 'test.tavirn.one' });
   await first.register();
   expect([first.handles('tavirn'), first.handles('https')]).toEqual([true, false]);
   const entry = readFileSync(join(home, '.local/share/applications/test.tavirn.one.desktop'), 'utf8');
   expect(entry).toContain('\nExec="/opt/Ta virn/tavirn" %u\n');
+  expect(readFileSync(join(home, '.config/mimeapps.list'), 'utf8')).toContain('tavirn=test.tavirn.one.desktop');
 
   const other = createURLScheme({ ...own, identifier: 'test.tavirn.two' });
   await other.register();

@@ -16,11 +16,21 @@ interface Scene {
   release?: Record<string, unknown>;
   signer?: typeof keys.privateKey;
   served?: Buffer;
+  /** The folder stands, with what an earlier update has left beside it. */
+  cutOff?: boolean;
 }
 
-async function scene({ kind = 'appimage', content = Buffer.from('version two'), release, signer, served }: Scene = {}) {
+async function scene({
+  kind = 'appimage',
+  content = Buffer.from('version two'),
+  release,
+  signer,
+  served,
+  cutOff,
+}: Scene = {}) {
   const folder = temporaryFolder();
   const installed = join(folder, 'Tavirn');
+  if (cutOff) for (const name of ['Tavirn', 'Tavirn.new', 'Tavirn.former']) mkdirSync(join(folder, name));
   const text = JSON.stringify({
     target: `${kind}-linux-x64`,
     version: '1.10.0',
@@ -83,12 +93,12 @@ test('a signed package replaces the installed file, and the application starts a
   expect(readdirSync(folder).sort()).toEqual(['Tavirn', 'app-update.yml']);
 });
 
-test('a platform package replaces the whole folder', async () => {
+test('a platform package replaces the whole folder, and nothing beside it', async () => {
   const source = temporaryFolder();
-  writeFileSync(join(source, 'new'), '');
-  const content = execFileSync('tar', ['-cz', '-C', source, '.']);
-  const { folder, installed, updater, quit } = await scene({ kind: 'platform', content });
-  mkdirSync(installed);
+  mkdirSync(join(source, 'tavirn/Tavirn'), { recursive: true });
+  for (const name of ['tavirn/launcher', 'tavirn/Tavirn/new']) writeFileSync(join(source, name), '');
+  const content = execFileSync('tar', ['-cz', '-C', source, 'tavirn']);
+  const { folder, installed, updater, quit } = await scene({ kind: 'platform', content, cutOff: true });
   writeFileSync(join(installed, 'old'), '');
   await updater.check();
   await updater.download();

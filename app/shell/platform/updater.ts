@@ -14,9 +14,9 @@ const run = promisify(execFile);
 const longestFeed = 1024 * 1024;
 
 export interface Dependencies {
-  /** An AppImage is one file; a platform package is a tar archive of the application's folder. */
+  /** An AppImage is one file; a platform package is the archive that users unpack, with the folder in it. */
   kind: 'platform' | 'appimage';
-  /** The installed file or folder that an update replaces. */
+  /** The installed file or folder that an update replaces, and nothing beside it. */
   installed: string;
   /** Processor and system, such as "linux-x64". */
   system?: string;
@@ -36,6 +36,11 @@ export function createUpdater(deps: Dependencies): ShellUpdater {
   const { add, tell } = createListeners<[UpdaterEvent]>();
   let offered: { release: Release; address: URL } | undefined;
   let downloaded: { release: Release; file: string } | undefined;
+  // Beside its target, so that the last step is a rename within one file system.
+  const file = join(dirname(installed), `.${basename(installed)}.update`);
+  // An update that was cut off.
+  const tidied = Promise.all([file, `${installed}.new`, `${installed}.former`].map(remove));
+  tidied.catch(() => {});
 
   async function get(address: URL): Promise<Response> {
     const local = address.protocol === 'http:' && address.hostname === '127.0.0.1';
@@ -66,9 +71,8 @@ export function createUpdater(deps: Dependencies): ShellUpdater {
   async function download(): Promise<void> {
     if (!offered) throw new Failure('update_not_available');
     const { release, address } = offered;
-    // Beside its target, so that the last step is a rename within one file system.
-    const file = join(dirname(installed), `.${basename(installed)}.update`);
-    await rm(file, { recursive: true, force: true });
+    await tidied;
+    await remove(file);
     try {
       const answer = await get(address);
       const handle = await open(file, 'wx', 0o600);
@@ -138,15 +142,23 @@ async function verifyPackage(file: string, release: Release): Promise<void> {
   if (hash.digest('hex') !== release.sha512) throw new Failure('update_package_invalid');
 }
 
-/** The old folder steps aside only once the new one lies complete beside it, and returns if the swap fails. */
+const remove = (path: string) => rm(path, { recursive: true, force: true });
+
+/**
+ * The old folder steps aside only once the new one lies complete beside it, and returns if the swap fails. Should
+ * everything end between the two renames, the launcher puts it back.
+ */
 async function replaceFolder(archive: string, folder: string): Promise<void> {
   const fresh = `${folder}.new`;
   const former = `${folder}.former`;
-  await rm(fresh, { recursive: true, force: true });
-  await rm(former, { recursive: true, force: true });
+  await remove(fresh);
+  await remove(former);
   await mkdir(fresh, { mode: (await stat(folder)).mode });
   try {
-    await run('tar', ['--extract', '--no-same-owner', `--file=${archive}`, `--directory=${fresh}`]);
+    const inside = ['--strip-components=2', `tavirn/${basename(folder)}`];
+    await run('tar', ['--extract', '--no-same-owner', `--file=${archive}`, `--directory=${fresh}`, ...inside]);
+    // A power cut must not leave empty files under the right names.
+    await run('sync', ['--file-system', fresh]);
     // In one step, so that a quit meanwhile can't leave the place empty.
     renameSync(folder, former);
     try {
@@ -156,8 +168,8 @@ async function replaceFolder(archive: string, folder: string): Promise<void> {
       throw error;
     }
   } finally {
-    await rm(fresh, { recursive: true, force: true });
+    await remove(fresh);
   }
-  await rm(former, { recursive: true, force: true });
-  await rm(archive, { force: true });
+  await remove(former);
+  await remove(archive);
 }

@@ -11,11 +11,12 @@ interface Dependencies {
   identifier: string;
   /** The value of the entry's Exec line, quoted, without the address. */
   exec: string;
+  icon: string;
   environment?: NodeJS.ProcessEnv;
 }
 
-/** Makes the application the opener of its own addresses, unless the user has chosen another one. */
-export function createURLScheme({ scheme, identifier, exec, environment = process.env }: Dependencies) {
+/** Puts the application into the menu, and makes it the opener of its own addresses, unless the user chose another. */
+export function createURLScheme({ scheme, identifier, exec, icon, environment = process.env }: Dependencies) {
   const entry = `${identifier}.desktop`;
   const type = `x-scheme-handler/${scheme}`;
   let handler = '';
@@ -25,9 +26,10 @@ export function createURLScheme({ scheme, identifier, exec, environment = proces
   return {
     async register(): Promise<void> {
       const file = join(userFolder('XDG_DATA_HOME', environment), 'applications', entry);
-      await writeDesktopEntry(file, `${exec} %u`, [`MimeType=${type};`, 'NoDisplay=true']);
+      await writeDesktopEntry(file, `${exec} %u`, [`Icon=${icon}`, 'Categories=Utility;', `MimeType=${type};`]);
       handler = await mime('query', 'default', type);
-      if (handler) return;
+      // Our entry is found as soon as it is written, but opens nothing before it is the default.
+      if (handler && handler !== entry) return;
       await mime('default', entry, type);
       handler = await mime('query', 'default', type);
     },

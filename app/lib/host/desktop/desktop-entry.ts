@@ -29,11 +29,16 @@ export function writeDesktopEntry(file: string, exec: string, more: readonly str
   return atomicFile(file, `${lines.join('\n')}\n`);
 }
 
-/** Quotes the command of a desktop entry, whose values are escaped once more as texts. */
-export function desktopExec(command: readonly [string, ...string[]]): string {
+/**
+ * Quotes the command of a desktop entry, whose values are escaped once more as texts. Some openers of links read no
+ * quotes: `sparing` leaves them out where nothing needs them.
+ */
+export function desktopExec(command: readonly [string, ...string[]], { sparing = false } = {}): string {
   if (!isAbsolute(command[0]) || command.some((part) => /[\r\n\0]/.test(part))) {
     throw new Failure('invalid_autostart_executable');
   }
   const quoted = (part: string) => part.replaceAll('%', '%%').replace(/[\\"`$]/g, '\\$&');
-  return command.map((part) => `"${quoted(part).replaceAll('\\', '\\\\')}"`).join(' ');
+  return command
+    .map((part) => (sparing && /^[\w./+:@,-]+$/.test(part) ? part : `"${quoted(part).replaceAll('\\', '\\\\')}"`))
+    .join(' ');
 }
