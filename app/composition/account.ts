@@ -89,6 +89,8 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     log,
     platform,
   });
+  /** A read that may end early brings its own signal. Without one it belongs to a sign-in, which a quit lets finish. */
+  const patience = (signal?: AbortSignal) => (signal ? untilQuit('reads', signal) : untilQuit('changes'));
   const deviceState = createDeviceStateClient({ request });
   const changed = () => {
     desktop.updateTray();
@@ -106,23 +108,9 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     client: {
       validateOrigin: build.validateOrigin,
       capabilities: ({ baseURL, key, deviceId }, signal) =>
-        request(
-          baseURL,
-          key,
-          '/api/v1/capabilities',
-          undefined,
-          deviceId,
-          signal && cancelledBy(untilQuit('reads', signal)),
-        ),
+        request(baseURL, key, '/api/v1/capabilities', undefined, deviceId, cancelledBy(patience(signal))),
       summary: ({ baseURL, key }, signal) =>
-        request(
-          baseURL,
-          key,
-          '/api/v1/account',
-          undefined,
-          undefined,
-          signal && cancelledBy(untilQuit('reads', signal)),
-        ),
+        request(baseURL, key, '/api/v1/account', undefined, undefined, cancelledBy(patience(signal))),
       pauseDevice: (owner) => deviceState.pause(reception.capabilities, owner),
     },
     lifecycle: {
@@ -146,7 +134,8 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
         followers.forEach((follower) => follower.connecting?.());
       },
       async introduce(capabilities) {
-        const send: ServiceCall = (endpoint, data) => authenticatedRequest(account.profile, endpoint, data);
+        const send: ServiceCall = (endpoint, data) =>
+          authenticatedRequest(account.profile, endpoint, data, untilQuit('changes'));
         await routes.ensure(capabilities, send).catch(() => {});
       },
       drain,
@@ -251,6 +240,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     account,
     preferences,
     interrupted: maintenance.interrupted,
+    fetcher: (...call) => cancelledBy(untilQuit('changes'))(...call),
     connect: (token) => connect(build.officialURL, token, 'official'),
     stopReceiver: () => reception.stop(false),
     showWindow: () => desktop.showWindow(),

@@ -231,10 +231,11 @@ export function composeDesktop(needs: Dependencies) {
       else if (!shares.opened(address)) return;
       event.prevent();
     });
-    if (!app.takeInstanceLock()) return app.exit(0);
-    app.on('secondInstance', (given) => {
-      if (quit.startAgain()) return;
-      if (platform === 'linux' && given.some(isAuthorizationReturn)) authorizationReturn.openAuthorizationReturn();
+    const place = await app.takeInstanceLock();
+    if (place !== 'taken') return app.exit(place === 'handed-over' ? 0 : 1);
+    app.on('secondInstance', (given, event) => {
+      if (ground.leaving()) event.prevent();
+      else if (platform === 'linux' && given.some(isAuthorizationReturn)) authorizationReturn.openAuthorizationReturn();
       else mainWindow.show();
     });
     app.on('activated', mainWindow.show);
@@ -268,7 +269,7 @@ export function composeDesktop(needs: Dependencies) {
     ...createDialogs({ shell, mainWindow, nativeText }),
     async clearWindowSession(owner: ProfileView | null) {
       logPages.clear();
-      await clearWindowSession(mainWindow.current(), owner);
+      await clearWindowSession(mainWindow.current(), owner, mainWindow.loadAgain);
     },
     status() {
       const profile = ground.profile();

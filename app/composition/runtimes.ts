@@ -28,7 +28,7 @@ interface Dependencies {
 /** The agents on this computer and their access to feedback. */
 export function composeRuntimes({ ground, accounts, reception, openclaw, coordination, desktop }: Dependencies) {
   const { operations, environments, log } = ground;
-  const native = composeNativeRuntimes(ground);
+  const native = composeNativeRuntimes(ground, () => accounts.untilQuit('changes'));
   const probe = createAgentProbe({
     searchPath: () => environments.searchPATH,
     environment: environments.agentEnv,

@@ -58,7 +58,7 @@ export function createLinuxShell(deps: Dependencies): Shell & { stop(): void } {
   const lock = createInstanceLock({
     dataFolder,
     args: process.argv.slice(1),
-    secondInstance: (args) => events.raise('secondInstance', args),
+    secondInstance: (args) => events.held((event) => events.raise('secondInstance', args, event)),
   });
   const vault = createVault({ dataFolder, report });
   const icon = place.packaged
@@ -127,7 +127,12 @@ export function createLinuxShell(deps: Dependencies): Shell & { stop(): void } {
     get displayLost() {
       return unavailable;
     },
-    takeInstanceLock: () => lock.take(),
+    async takeInstanceLock() {
+      const outcome = await lock.take();
+      if (outcome === 'unanswered')
+        report("Tavirn is running already, but doesn't answer. End it, then start it again.");
+      return outcome;
+    },
     preferredLanguages: () => preferredLanguages(environment),
     handlesScheme: (asked) => scheme.handles(asked),
     // The preferences write their own entry for this system.
@@ -153,6 +158,9 @@ export function createLinuxShell(deps: Dependencies): Shell & { stop(): void } {
 /** GTK would start a bus of its own, which outlives us. */
 function withoutNewBus(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: runtime } = environment;
-  if (address || (runtime && existsSync(join(runtime, 'bus')))) return environment;
+  // An old terminal may still name the bus of a session that has ended.
+  const [, path] = /^unix:path=([^,;]+)/.exec(address ?? '') ?? [];
+  const leads = path === undefined ? Boolean(address) : existsSync(path);
+  if (leads || (!address && runtime && existsSync(join(runtime, 'bus')))) return environment;
   return { ...environment, DBUS_SESSION_BUS_ADDRESS: 'disabled:' };
 }

@@ -47,8 +47,8 @@ export interface ShellApp {
   /** Set once, before anything reads it. */
   dataFolder: string;
   ready(): Promise<void>;
-  /** One holder per data folder. */
-  takeInstanceLock(): boolean;
+  /** One holder per data folder: any other start hands its arguments over, once the holder isn't about to end. */
+  takeInstanceLock(): Promise<'taken' | 'handed-over' | 'unanswered'>;
   preferredLanguages(): string[];
   handlesScheme(scheme: string): boolean;
   /** There is nothing left to show a window on: the user's session has ended around the application. */
@@ -69,7 +69,8 @@ export interface ShellApp {
 export interface AppEvents {
   /** macOS; may come before `ready`. */
   addressOpened(address: string, event: Held): void;
-  secondInstance(args: string[]): void;
+  /** Held by who is ending: the later start then waits and takes its place, on whatever display that has. */
+  secondInstance(args: string[], event: Held): void;
   activated(): void;
   quitRequest(event: Held): void;
   /** After a `quitRequest` that nobody held. */

@@ -28,8 +28,9 @@ test('feedback reaches the conversation that made the work, also after it was co
   expect(delivered!.message).toContain('Please water the roses.');
   expect(delivered!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
   expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
+  // Its own answer may have come back as feedback by now, and is settled too.
   const outcomes = () => service.control.seen().filter(({ call }) => call.endsWith('/receipts'));
-  await expect.poll(outcomes).toMatchObject([{ data: { items: [{ action: 'ack' }] } }]);
+  await expect.poll(() => outcomes()[0]).toMatchObject({ data: { items: [{ action: 'ack' }] } });
 });
 
 test('a gateway that runs already answers the check, and takes a test message from a Hermes that has moved', async () => {

@@ -86,7 +86,7 @@ export function createScriptedShell(options: ScriptedShellOptions) {
       name: '',
       dataFolder: options.dataFolder,
       ready: async () => {},
-      takeInstanceLock: () => options.firstInstance ?? true,
+      takeInstanceLock: async () => ((options.firstInstance ?? true) ? 'taken' : 'handed-over'),
       preferredLanguages: () => options.languages ?? ['en'],
       handlesScheme: () => options.handlesScheme ?? packaged,
       displayLost: false,
@@ -142,7 +142,7 @@ export function createScriptedShell(options: ScriptedShellOptions) {
     ended,
     /** Raises an event of the application; true when its default action was held. */
     raise: {
-      secondInstance: (args: string[]) => events.raise('secondInstance', args),
+      secondInstance: (args: string[]) => events.held((event) => events.raise('secondInstance', args, event)),
       activated: () => events.raise('activated'),
       windowFocused: () => events.raise('windowFocused'),
       addressOpened: (address: string) => events.held((event) => events.raise('addressOpened', address, event)),

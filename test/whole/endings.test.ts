@@ -5,14 +5,7 @@ import { startDesktop } from '../../scripts/desktop.mjs';
 import { localService } from '../support/account.js';
 import { startScriptedDesktop } from '../support/desktop.js';
 import { descendants, isRunning } from '../support/processes.js';
-import {
-  allEnded,
-  applicationsOn,
-  signInOnce,
-  startProgram,
-  startSigningIn,
-  type Place,
-} from '../support/real-application.js';
+import { applicationsOn, signInOnce, startProgram, startSigningIn, type Place } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
 function logged({ folder }: Place): string {
@@ -84,18 +77,17 @@ describe.runIf(process.platform === 'linux')('the application ends in order', ()
     expect(existsSync(join(place.folder, 'data/agent.sock'))).toBe(false);
   });
 
-  test('and starts again for whoever opens it meanwhile', async () => {
+  test('and leaves its place to whoever opens it meanwhile', async () => {
     const place = await computer();
     const { program: first, release } = await heldSignIn(place);
     process.kill(first.id, 'SIGTERM');
-    expect(await startProgram(place).ended).toBe(0);
+    const second = startProgram(place);
     release();
     expect(await first.ended).toBe(0);
-    await expect.poll(() => applicationsOn(place).length).toBe(1);
+    await expect.poll(() => applicationsOn(place).map(({ id }) => id)).toEqual([second.id]);
     await hasStarted(place);
-    const [second] = applicationsOn(place);
-    process.kill(second!.id, 'SIGTERM');
-    await allEnded([second!]);
+    process.kill(second.id, 'SIGTERM');
+    expect(await second.ended).toBe(0);
   });
 
   test('when its display goes, once what holds it is done', async () => {

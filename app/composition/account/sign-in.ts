@@ -8,6 +8,7 @@ import { Failure } from '../../lib/contracts/failure.js';
 import { accountBinding } from '../../lib/domain/account/account-identity.js';
 import { authorizationProof, createAuthorizationListener } from '../../lib/host/account/authorization-listener.js';
 import { createDeviceRouteStore } from '../../lib/host/account/device-route-store.js';
+import type { Fetcher } from '../../lib/infrastructure/http.js';
 import type { Ground } from '../ground.js';
 
 interface Dependencies {
@@ -16,6 +17,7 @@ interface Dependencies {
   preferences: PreferencesService;
   /** The official service has refused a call for maintenance. */
   interrupted(report: unknown): void;
+  fetcher: Fetcher;
   /** Takes the key of a sign-in. */
   connect(token: string): Promise<unknown>;
   stopReceiver(): Promise<unknown>;
@@ -24,7 +26,15 @@ interface Dependencies {
 }
 
 /** This computer as the official service knows it, and the sign-in in the browser that proves it. */
-export function composeSignIn({ ground, account, preferences, interrupted, connect, ...desktop }: Dependencies) {
+export function composeSignIn({
+  ground,
+  account,
+  preferences,
+  interrupted,
+  fetcher,
+  connect,
+  ...desktop
+}: Dependencies) {
   const { shell, app, build, places, secureStorage, publish, log } = ground;
   const store = createDeviceRouteStore({ root: places.root, secureStorage, log });
   const routes = createDeviceRoutes({
@@ -35,7 +45,7 @@ export function composeSignIn({ ground, account, preferences, interrupted, conne
     ensure: store.ensureDeviceRoute,
   });
   const officialLogin = createOfficialAuthorization({
-    client: createOfficialAuthorizationClient({ origin: build.officialURL, interrupted }),
+    client: createOfficialAuthorizationClient({ origin: build.officialURL, fetcher, interrupted }),
     host: {
       locale: preferences.displayLocale,
       proof: authorizationProof,

@@ -21,7 +21,7 @@ import { createPluginReleases } from '../../lib/host/runtimes/setup/plugin-relea
 import type { Ground } from '../ground.js';
 
 /** The agents besides OpenClaw: where they are, how they are set up, and the way into their conversations. */
-export function composeNativeRuntimes(ground: Ground) {
+export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) {
   const { app, places, environments } = ground;
   const { home: userHome, searchPATH: searchPath, agentEnv: environment } = environments;
   const agents = createLocalAgents({
@@ -42,7 +42,7 @@ export function composeNativeRuntimes(ground: Ground) {
   const claude = createClaudeSetup({ userHome, scripts: places.scripts() });
   const plugins = () => join(places.scripts(), 'integrations');
   const runCodex = createAgentCommands(environment, 'CODEX_HOME');
-  const runHermes = createAgentCommands(environment, 'HERMES_HOME');
+  const runHermes = createAgentCommands(environment, 'HERMES_HOME', ended);
   const installHermes = createHermesSetup({ run: runHermes, shipped: () => join(plugins(), 'hermes-origin') });
   const installCodex = createCodexSetup({
     run: runCodex,

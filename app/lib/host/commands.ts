@@ -8,6 +8,8 @@ interface CommandOptions {
   timeout: number;
   /** Bytes of each of the two outputs. */
   maxOutput: number;
+  /** Ends it early, as its limit does. */
+  signal?: AbortSignal;
 }
 
 export interface CommandOutput {
@@ -58,7 +60,7 @@ const lastWords = 1000;
  * Runs a program without a shell. At its limit everything that it started ends with it: a launcher's child would go on
  * writing.
  */
-export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutput }) =>
+export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutput, signal: given }) =>
   new Promise((resolve, reject) => {
     const child = spawn(executable, args, { env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
     let ended: Pick<CommandOutcome, 'timedOut' | 'tooLong'> | undefined;
@@ -88,7 +90,10 @@ export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutp
     };
     const stdout = collect(child.stdout);
     const stderr = collect(child.stderr);
-    let limit = setTimeout(() => end({ timedOut: true }), timeout);
+    const giveUp = () => end({ timedOut: true });
+    let limit = setTimeout(giveUp, timeout);
+    given?.addEventListener('abort', giveUp, { once: true });
+    if (given?.aborted) giveUp();
 
     child.on('error', (cause) => {
       clearTimeout(limit);
@@ -96,6 +101,7 @@ export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutp
     });
     child.on('exit', () => {
       clearTimeout(limit);
+      given?.removeEventListener('abort', giveUp);
       // What it has started to stay, such as a server, may hold on to its outputs. Whoever was busy reads them first.
       limit = setTimeout(() => setImmediate(stopListening), lastWords);
     });

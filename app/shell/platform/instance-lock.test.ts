@@ -11,11 +11,17 @@ const program = `
   import { createInstanceLock } from './instance-lock.ts';
   const [, , folder, ...args] = process.argv;
   const say = (...words) => console.log(JSON.stringify(words));
-  const lock = createInstanceLock({ dataFolder: () => folder, args, secondInstance: (given) => say('second', given) });
-  if (lock.take()) {
-    say('first');
-    process.stdin.on('data', () => { lock.release(); process.exit(); });
-  } else say('later');
+  let ending = false;
+  const secondInstance = (given) => (say('second', given), ending);
+  const lock = createInstanceLock({ dataFolder: () => folder, args, secondInstance, patience: 5000 });
+  const place = await lock.take();
+  say(place);
+  process.stdin.on('data', (text) => {
+    if (!ending && String(text).includes('ending')) return void (ending = true);
+    lock.release();
+    process.exit();
+  });
+  if (place !== 'taken') process.exit();
 `;
 
 // Bundled once: thirty processes that each compile it would keep a small machine busy.
@@ -57,14 +63,14 @@ test('of thirty starts at once over a stale socket exactly one wins and hears of
   // Longer than an address of a socket may be.
   const folder = join(temporaryFolder(), 'a long name '.repeat(12), 'data');
   const killed = start(folder);
-  expect(await killed.line()).toEqual(['first']);
+  expect(await killed.line()).toEqual(['taken']);
   killed.child.kill('SIGKILL');
   await killed.ended;
   expect(readdirSync(folder)).toEqual(['instance.sock']);
 
   const starts = Array.from({ length: 30 }, (_, index) => start(folder, `tavirn://${index}`, 'with space'));
   const outcomes = await Promise.all(starts.map((one) => one.line()));
-  const winners = starts.filter((_, index) => (outcomes[index] as string[])[0] === 'first');
+  const winners = starts.filter((_, index) => (outcomes[index] as string[])[0] === 'taken');
   expect(winners).toHaveLength(1);
   const [winner] = winners;
   const heard = new Set<string>();
@@ -81,7 +87,7 @@ test('of thirty starts at once over a stale socket exactly one wins and hears of
 test('a start that meets a quitting instance takes its place', async () => {
   const folder = temporaryFolder();
   const first = start(folder);
-  expect(await first.line()).toEqual(['first']);
+  expect(await first.line()).toEqual(['taken']);
   // Nothing answers at the socket any more, yet the lock is still held.
   rmSync(join(folder, 'instance.sock'));
   const deaf = createServer((socket) => {
@@ -90,5 +96,19 @@ test('a start that meets a quitting instance takes its place', async () => {
   });
   await new Promise<void>((done) => deaf.listen(join(folder, 'instance.sock'), done));
   onTestFinished(() => void deaf.close());
-  expect(await start(folder).line()).toEqual(['first']);
+  expect(await start(folder).line()).toEqual(['taken']);
+});
+
+test('a later start waits for one that is ending, and one that never answers is told', async () => {
+  const folder = temporaryFolder();
+  const first = start(folder);
+  expect(await first.line()).toEqual(['taken']);
+  first.child.stdin.write('ending');
+  const second = start(folder, 'later');
+  expect(await first.line()).toEqual(['second', ['later']]);
+  first.child.stdin.write('end');
+  expect(await second.line()).toEqual(['taken']);
+
+  second.child.kill('SIGSTOP');
+  expect(await start(folder).line()).toEqual(['unanswered']);
 });

@@ -7,12 +7,15 @@ import { parseJSON } from '../../lib/domain/json.js';
 
 const longestMessage = 4 * 1024 * 1024;
 
+/** Of the holder to a later start, which its messenger hands on as exit codes. */
+const answers = { taken: 0, ending: 2 };
+
 interface Dependencies {
   dataFolder: () => string;
   /** What a later start hands over. */
   args: string[];
-  /** Raised in the holder for each later start. */
-  secondInstance: (args: string[]) => void;
+  /** Raised in the holder for each later start. True: the holder is ending, and that start may take its place. */
+  secondInstance: (args: string[]) => boolean;
   node?: string;
   /** How long a later start tries to reach a holder that doesn't answer, in milliseconds. */
   patience?: number;
@@ -27,20 +30,26 @@ export function createInstanceLock(deps: Dependencies) {
   let folder: number | undefined;
   let server: Server | undefined;
 
-  function take(): boolean {
-    if (server) return true;
+  async function take(): Promise<'taken' | 'handed-over' | 'unanswered'> {
+    if (server) return 'taken';
     mkdirSync(deps.dataFolder(), { recursive: true, mode: 0o700 });
-    folder = openSync(deps.dataFolder(), 'r');
-    const until = Date.now() + patience;
-    do {
-      if (locked(folder)) {
-        listen(folder);
-        return true;
+    const descriptor = (folder = openSync(deps.dataFolder(), 'r'));
+    let heard = Date.now();
+    while (!locked(descriptor)) {
+      const answer = handOver(descriptor);
+      const given = answer === answers.taken;
+      if (given || Date.now() - heard > patience) {
+        closeSync(descriptor);
+        folder = undefined;
+        return given ? 'handed-over' : 'unanswered';
       }
-    } while (!handOver(folder) && Date.now() < until);
-    closeSync(folder);
-    folder = undefined;
-    return false;
+      if (answer !== answers.ending) continue;
+      // It may have long work to finish.
+      heard = Date.now();
+      await new Promise((next) => setTimeout(next, 300));
+    }
+    listen(descriptor);
+    return 'taken';
   }
 
   /** Through the open folder, since an address of a socket may have 107 bytes at most. */
@@ -59,8 +68,7 @@ export function createInstanceLock(deps: Dependencies) {
       });
       socket.on('end', () => {
         const args = readMessage(text);
-        socket.end(args ? 'ok' : '');
-        if (args) deps.secondInstance(args);
+        socket.end(args ? String(deps.secondInstance(args) ? answers.ending : answers.taken) : '');
       });
     });
     // A full disk may refuse the socket. The lock holds without it; a later start just can't reach this one.
@@ -69,14 +77,15 @@ export function createInstanceLock(deps: Dependencies) {
     server.unref();
   }
 
-  function handOver(descriptor: number): boolean {
+  /** Gives one of the `answers`, if the holder does. */
+  function handOver(descriptor: number): number | null {
     const program = fileURLToPath(new URL('./instance-message.mjs', import.meta.url));
     const sent = spawnSync(node, [program, socketIn(3)], {
       input: JSON.stringify(deps.args),
       stdio: ['pipe', 'ignore', 'ignore', descriptor],
       timeout: patience,
     });
-    return sent.status === 0;
+    return sent.status;
   }
 
   return {

@@ -188,13 +188,3 @@ it('waits for the account change that goes on, and then ends', async () => {
   await settled();
   expect(happened.at(-1)).toBe('ended');
 });
-
-it('starts again when somebody opens the application while it ends', async () => {
-  const { happened, quit, askToQuit, settled } = setUp();
-  expect(quit.startAgain()).toBe(false);
-  askToQuit();
-  expect(quit.startAgain()).toBe(true);
-  await settled();
-  expect(happened).toContain('relaunch scheduled');
-  expect(happened.at(-1)).toBe('exited with 0');
-});

@@ -121,14 +121,6 @@ export function createQuitSequence(deps: Dependencies) {
       if (relaunchRequested) deps.receiverChanged();
       running = quit();
     },
-    /** Somebody opens the application while it ends: false when it doesn't. */
-    startAgain(): boolean {
-      const ending = quitting || quitRequested;
-      // An update install starts it again by itself, and so does a relaunch.
-      if (quitting && !reopenAfterInstall && !relaunchRequested) deps.scheduleRelaunch().catch(() => {});
-      relaunchRequested ||= quitRequested;
-      return ending;
-    },
     relaunch() {
       relaunchRequested = true;
       setImmediate(() => app.quit());

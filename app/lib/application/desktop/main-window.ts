@@ -26,6 +26,8 @@ export interface MainWindow {
   ready(): boolean;
   /** Creates the window for the first time; the shell has to be ready. */
   open(): void;
+  /** Begins the page anew. */
+  loadAgain(): void;
   /** Brings the window to the front, a new one if need be. Does nothing before `open`. */
   show(): void;
 }
@@ -84,6 +86,7 @@ export function createMainWindow(deps: Dependencies): MainWindow {
       ready = true;
       create();
     },
+    loadAgain: () => void current()?.load(page()).catch(reportFailure),
     show() {
       if (ready) show().catch(reportFailure);
     },

@@ -29,10 +29,15 @@ const sharedPlugins = new Set(['codex', 'hermes']);
 
 /** What the agent starts, and goes on running, inherits the variable: the homes of other agents must stay theirs. */
 export const createAgentCommands =
-  (environment: () => NodeJS.ProcessEnv, homeVariable: 'CODEX_HOME' | 'HERMES_HOME'): RunAgentCommand =>
+  (
+    environment: () => NodeJS.ProcessEnv,
+    homeVariable: 'CODEX_HOME' | 'HERMES_HOME',
+    /** Soon after the user wants to quit. */
+    ended?: () => AbortSignal,
+  ): RunAgentCommand =>
   (executable, args, home, limit = 15_000) => {
     const env = { ...environment(), [homeVariable]: home };
-    return run(executable, args, { env, timeout: limit, maxOutput: 1024 * 1024 });
+    return run(executable, args, { env, timeout: limit, maxOutput: 1024 * 1024, signal: ended?.() });
   };
 
 /** What everything that deals with native runtimes needs to know of this desktop. */
