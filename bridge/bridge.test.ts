@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
@@ -7,12 +7,14 @@ import type { ReplyReceipt } from '../app/lib/contracts/bridge.js';
 import { beginArtifactDeletion } from '../app/lib/repositories/artifacts/artifact-store.js';
 import { deliveringAccount } from '../test/support/bridge/delivering-account.js';
 import { hurriedBridge } from '../test/support/bridge/hurried-bridge.js';
+import { hurriedClock } from '../test/support/hurried-clock.js';
 import { descendants } from '../test/support/processes.js';
 import { hex } from '../test/support/signals.js';
 
 /** An account with the real program, in a hurry. */
 async function delivering() {
-  const binary = await hurriedBridge();
+  const clock = hurriedClock();
+  const binary = await hurriedBridge(10, clock);
   const account = deliveringAccount();
   const result = (id: number) => account.history()[hex(id)];
   function processID(): number {
@@ -22,6 +24,7 @@ async function delivering() {
   }
   return {
     ...account,
+    clock,
     launch: () => account.launch({}, binary),
     /** What the journal says in the end of one comment. */
     outcome: (id: number) => expect.poll(() => result(id)),
@@ -74,6 +77,40 @@ test('a run outlives the Bridge, and the next one finds its outcome', async () =
   await outcome(2).toMatchObject({ action: 'ack' });
   expect(runs()).toHaveLength(2);
 });
+
+test('a clock that is set back while an agent works holds up nothing', async () => {
+  const { set, bind, receive, launch, handedOver, clock, outcome, history } = await delivering();
+  set('hold', true);
+  set('silent', true);
+  receive(bind(7), 1);
+  launch();
+  await handedOver(1);
+  clock.setWrong(-60);
+  set('hold', false);
+  await outcome(1).toMatchObject({ action: 'uncertain' });
+  expect(history()[hex(1)]!.duration_ms).toBeGreaterThan(0);
+});
+
+test.each(['empty files', 'nothing'])(
+  'a power cut that leaves %s of a run leaves its outcome to the user',
+  async (left) => {
+    const { set, bind, receive, launch, handedOver, kill, outcome, runs, statePath, partition } = await delivering();
+    set('hold', true);
+    receive(bind(7), 1);
+    const first = launch();
+    await handedOver(1);
+    await outcome(1).toMatchObject({ action: 'observing' });
+    kill();
+    await first.ended;
+    const folder = `${statePath}.runs/${partition}/${runs()[0]!.batch_id}`;
+    process.kill(-Number(readFileSync(`${folder}/pid`, 'utf8')), 'SIGKILL');
+    if (left === 'nothing') rmSync(folder, { recursive: true });
+    else writeFileSync(`${folder}/pid`, '');
+    launch();
+    await outcome(1).toMatchObject({ action: 'uncertain', error: 'execution_outcome_unknown' });
+    expect(runs()).toHaveLength(1);
+  },
+);
 
 test.runIf(process.platform === 'linux')('a full disk loses nothing and brings nothing twice', async () => {
   const { set, bind, receive, launch, outcome, runs, setRoom } = await delivering();

@@ -6,9 +6,9 @@ export type Order = {
   /** Names the run: an agent never starts a second one under it. */
   batch: string;
 } & (
-  | { message: string; since?: undefined }
-  /** An earlier process was handing it over, or had done so, at that time in milliseconds. */
-  | { message?: undefined; since: number }
+  | { message: string }
+  /** An earlier process was handing it over, or, with `heard`, had done so. */
+  | { message?: undefined; heard: boolean }
 );
 
 export interface Progress {

@@ -1,6 +1,5 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
 import { scriptModeVariable } from '../../app/lib/contracts/runtimes/runtime-driver.js';
-import type { Now } from '../../app/lib/contracts/time.js';
 import { agentEnvironment } from '../../app/lib/host/processes.js';
 import { runFolder, type Assignment } from '../configuration.js';
 import type { Target } from '../store/records.js';
@@ -12,7 +11,6 @@ import { createOpenClaw } from './openclaw.js';
 interface Dependencies {
   assignment: Assignment;
   environment: NodeJS.ProcessEnv;
-  now: Now;
   wait(milliseconds: number): Promise<void>;
 }
 
@@ -22,10 +20,10 @@ export type Agents = ReturnType<typeof createAgents>;
 const scriptMode = { [scriptModeVariable]: '1' };
 
 /** Every agent that bridge.json names, each with an environment that knows nothing of the account. */
-export function createAgents({ assignment, environment, now, wait }: Dependencies) {
+export function createAgents({ assignment, environment, wait }: Dependencies) {
   const { configuration } = assignment;
   const { openclaw_bin: binary, runtime_node: node, runtime_helper: helper, timeout_seconds } = configuration;
-  const shared = { timeoutSeconds: timeout_seconds, now, wait };
+  const shared = { timeoutSeconds: timeout_seconds, wait };
   const env = agentEnvironment(environment);
   const ask = createAskOpenClaw(binary, env);
   const openClaw = createOpenClaw({

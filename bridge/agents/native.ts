@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import type { DriverAnswer, DriverCommand, DriverInput } from '../../app/lib/contracts/runtimes/runtime-driver.js';
-import type { Now } from '../../app/lib/contracts/time.js';
 import { timeLimit, type Agent, type Order, type Outcome, type Progress } from './agent.js';
 
 interface Dependencies {
@@ -12,7 +11,6 @@ interface Dependencies {
   /** By instance id. */
   manifests: Readonly<Record<string, string>>;
   timeoutSeconds: number;
-  now: Now;
   wait(milliseconds: number): Promise<void>;
 }
 
@@ -22,18 +20,10 @@ const longestAnswer = 64 * 1024;
 const unavailable = 'original_session_unavailable';
 
 /** The runtimes that a driver speaks to, in one short process a step. Their runs belong to nobody here. */
-export function createNativeAgent({
-  node,
-  helper,
-  environment,
-  manifests,
-  timeoutSeconds,
-  now,
-  wait,
-}: Dependencies): Agent {
+export function createNativeAgent({ node, helper, environment, manifests, timeoutSeconds, wait }: Dependencies): Agent {
   async function ask(
     command: DriverCommand,
-    { batch = '', target, message = '' }: Partial<Order>,
+    { batch = '', target, message = '' }: Partial<Pick<Order, 'batch' | 'target' | 'message'>>,
   ): Promise<DriverAnswer> {
     const context = target?.work_context;
     const manifest = manifests[context?.instanceId ?? ''];
@@ -81,10 +71,11 @@ export function createNativeAgent({
   }
 
   async function run(order: Order, { begun, waits }: Progress): Promise<Outcome> {
-    const isLate = timeLimit(timeoutSeconds * 1000 - (now() - (order.since ?? now())));
+    const isLate = timeLimit(timeoutSeconds * 1000);
+    const isNew = order.message !== undefined;
     // Whoever fails to send may have sent; only a trace of it tells.
-    let answer = order.since === undefined ? await ask('send', order).catch(() => null) : null;
-    let accepted = answer !== null;
+    let answer = isNew ? await ask('send', order).catch(() => null) : null;
+    let accepted = isNew ? answer !== null : order.heard;
     answer ??= await observe(order, isLate);
     while (answer.status === 'pending' && !isLate()) {
       accepted = true;

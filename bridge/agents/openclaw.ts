@@ -1,6 +1,5 @@
-import type { Now } from '../../app/lib/contracts/time.js';
 import { parseJSON } from '../../app/lib/domain/json.js';
-import { forgetRun, hasEnded, lookAtRun, neverRan, startRun } from '../../app/lib/host/background-run.js';
+import { forgetRun, hasEnded, hasStarted, lookAtRun, neverRan, startRun } from '../../app/lib/host/background-run.js';
 import { timeLimit, type Agent, type Order, type Outcome, type Progress } from './agent.js';
 import { checkConversation, type AskOpenClaw } from './openclaw-gateway.js';
 
@@ -11,16 +10,12 @@ interface Dependencies {
   /** The folder of a batch's run. */
   folderOf(batch: string): string;
   timeoutSeconds: number;
-  now: Now;
   wait(milliseconds: number): Promise<void>;
 }
 
-/** So long a started process may take to show itself. */
-const patience = 5000;
-
 /** Each run is a process of its own that outlives this one: the next Bridge finds its outcome. */
-export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeconds, now, wait }: Dependencies): Agent {
-  function callOf({ batch, target, message = '' }: Order): string[] {
+export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeconds, wait }: Dependencies): Agent {
+  function callOf({ batch, target }: Order, message: string): string[] {
     const params = {
       sessionId: target.session_id,
       message,
@@ -33,29 +28,25 @@ export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeco
     return [binary, ...call, '--expect-final', '--json', '--timeout', limit];
   }
 
+  async function begin(order: Order, folder: string): Promise<boolean> {
+    if (order.message === undefined) return hasStarted(folder, wait);
+    // Of an earlier attempt, which found no program.
+    await forgetRun(folder);
+    return startRun(folder, { command: callOf(order, order.message), env: environment }, wait);
+  }
+
   async function run(order: Order, { begun }: Progress): Promise<Outcome> {
-    const { batch, since } = order;
+    const { batch } = order;
     const folder = folderOf(batch);
-    const started = since ?? now();
-    // One that was given up for lost may have come to life since.
-    if (since === undefined && !lookAtRun(folder)) {
-      await startRun(folder, { command: callOf(order), env: environment }, wait);
-    }
-    while (!lookAtRun(folder)) {
-      if (now() - started > patience) return { kind: 'unheard', error: 'original_session_unavailable' };
-      await wait(50);
-    }
+    const heard = order.message === undefined && order.heard;
+    if (!heard && !(await begin(order, folder))) return unheard;
     begun();
 
-    const isLate = timeLimit((timeoutSeconds + 20) * 1000 - (now() - started));
+    const isLate = timeLimit((timeoutSeconds + 20) * 1000);
     for (;;) {
       const seen = lookAtRun(folder);
-      if (seen?.code) {
-        const result = outcome(batch, seen.code, seen.output);
-        // The next attempt begins anew.
-        if (result.kind === 'unheard') await forgetRun(folder);
-        return result;
-      }
+      if (seen?.code) return outcome(batch, seen.code, seen.output);
+      // Of one that was heard a power cut may leave no trace.
       if (!seen?.alive || isLate()) return { kind: 'unclear', error: 'execution_outcome_unknown' };
       for (let looks = 0; looks < 20 && !hasEnded(folder); looks++) await wait(250);
     }
@@ -64,8 +55,10 @@ export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeco
   return { check: (target) => checkConversation(ask, target), run };
 }
 
+const unheard: Outcome = { kind: 'unheard', error: 'original_session_unavailable' };
+
 function outcome(batch: string, code: string, output: string): Outcome {
-  if (neverRan(code)) return { kind: 'unheard', error: 'original_session_unavailable' };
+  if (neverRan(code)) return unheard;
   const { runId, status } = parseJSON(output) ?? {};
   const details = { exit_code: Number(code) };
   const done = code === '0' && runId === batch && status === 'ok';

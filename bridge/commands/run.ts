@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ResolutionRequest } from '../../app/lib/contracts/bridge.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
-import { systemTimers as timers } from '../../app/lib/contracts/time.js';
+import { createSteadyClock, systemTimers as timers } from '../../app/lib/contracts/time.js';
 import { createAgents } from '../agents/agents.js';
 import { readAssignment, type Assignment } from '../configuration.js';
 import { createDeliveries } from '../delivery/deliveries.js';
@@ -55,8 +55,8 @@ type Receiver = ReturnType<typeof startReceiver>;
 function startReceiver(assignment: Assignment) {
   const { configuration, statePath } = assignment;
   const { db, ledger, outbox } = openWorkplace(assignment, say, () => service?.reports.ask());
-  const agents = createAgents({ assignment, environment: process.env, now, wait });
-  const delivery = createDelivery({ assignment, ledger, agents, say, now, wait });
+  const agents = createAgents({ assignment, environment: process.env, wait });
+  const delivery = createDelivery({ assignment, ledger, agents, say, wait });
   const deliveries = createDeliveries({ ledger, delivery, say, timers, now, wait });
   const intake = createIntake({ statePath, ledger });
   const take: typeof intake.take = (arrivals) => {
@@ -105,10 +105,11 @@ function connectService(assignment: Assignment, dispatches: Dispatches, take: (a
     ? keepPushConnection({ ticket, say, dispatchesChanged: pulls.ask, timers, now })
     : undefined;
 
-  let pulled = now();
+  const steady = createSteadyClock();
+  let pulled = steady();
   timers.setInterval(() => {
-    if (push?.connected && now() - pulled < whilePushed) return;
-    pulled = now();
+    if (push?.connected && steady() - pulled < whilePushed) return;
+    pulled = steady();
     pulls.ask();
   }, poll_seconds * 1000);
   pulls.ask();

@@ -1,5 +1,6 @@
 import { codeOf, isCode } from '../../app/lib/contracts/failure.js';
 import type { Now, TimerHandle, Timers } from '../../app/lib/contracts/time.js';
+import { timeLimit } from '../agents/agent.js';
 import type { Say } from '../desktop/status-lines.js';
 import type { Ledger } from '../store/ledger.js';
 import type { Batch } from '../store/records.js';
@@ -144,9 +145,9 @@ export function createDeliveries({ ledger, delivery, say, timers, now, wait }: D
       draining = true;
       if (timer) timers.clearTimeout(timer);
       for (const activity of active.values()) activity.calledOff = true;
-      const since = now();
+      const isLate = timeLimit(nativePatience);
       const isNeeded = ({ handedOver, module, waitsForUser }: Activity) =>
-        handedOver && (module === 'openclaw' || (!waitsForUser && now() - since < nativePatience));
+        handedOver && (module === 'openclaw' || (!waitsForUser && !isLate()));
       while ([...active.values()].some(isNeeded)) await wait(100);
     },
   };

@@ -1,7 +1,7 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
-import type { Now } from '../../app/lib/contracts/time.js';
+import { createSteadyClock } from '../../app/lib/contracts/time.js';
 import { hasReceipts } from '../../app/lib/domain/artifacts/reply-rules.js';
-import type { Order, Outcome, Progress } from '../agents/agent.js';
+import { timeLimit, type Order, type Outcome, type Progress } from '../agents/agent.js';
 import type { Agents } from '../agents/agents.js';
 import { createChannelHealth } from '../agents/channel-health.js';
 import type { Assignment } from '../configuration.js';
@@ -18,7 +18,6 @@ interface Dependencies {
   ledger: Ledger;
   agents: Agents;
   say: Say;
-  now: Now;
   wait(milliseconds: number): Promise<void>;
 }
 
@@ -41,9 +40,9 @@ const askForPermission = new Set(['codex', 'claude-code']);
 export type Delivery = ReturnType<typeof createDelivery>;
 
 /** Takes one batch to its conversation and writes down what became of it. */
-export function createDelivery({ assignment, ledger, agents, say, now, wait }: Dependencies) {
+export function createDelivery({ assignment, ledger, agents, say, wait }: Dependencies) {
   const { statePath } = assignment;
-  const watch = createChannelHealth({ say, now });
+  const watch = createChannelHealth({ say, now: createSteadyClock() });
 
   /** Everything up to the agent, in this order. A failure's code says why the batch waits, or can't be delivered. */
   async function begin(activity: Activity): Promise<void> {
@@ -75,21 +74,24 @@ export function createDelivery({ assignment, ledger, agents, say, now, wait }: D
 
   /** An earlier process was handing the batch over, or had done so. */
   async function resume(activity: Activity): Promise<void> {
-    const { id, target, started_at } = activity.batch;
+    const { id, target, state } = activity.batch;
     activity.handedOver = true;
-    await follow(activity, { batch: id, target: target!, since: started_at! });
+    await follow(activity, { batch: id, target: target!, heard: state === 'running' });
   }
 
   async function follow(activity: Activity, order: Order): Promise<void> {
     const { batch } = activity;
-    const started = order.since ?? now();
+    const started = performance.now();
     const outcome = await agents.of(order.target).run(order, progressOf(activity));
     if (outcome.kind === 'unheard') {
       ledger.putBack(batch.id);
       throw new Failure(outcome.error);
     }
 
-    const details = { ...outcome.details, duration_ms: now() - started };
+    // Of one that an earlier process began nobody knows it: the clock may have been set since.
+    const isWhole = order.message !== undefined;
+    const duration = isWhole && { duration_ms: Math.round(performance.now() - started) };
+    const details = { ...outcome.details, ...duration };
     say({ ...about(activity), status: 'execution_finished', exit_code: 0, ...details });
     if (outcome.details?.permission_tools) tellPermission(activity, 'review');
     const error = await openQuestion(batch.id, outcome);
@@ -126,10 +128,10 @@ export function createDelivery({ assignment, ledger, agents, say, now, wait }: D
   async function openQuestion(batch: string, outcome: Outcome): Promise<string> {
     const [task] = ledger.tasksOf(batch);
     if (!hasReceipts(task?.payload.object ?? {})) return outcome.kind === 'done' ? '' : outcome.error;
-    const until = now() + receiptPatience;
+    const isLate = timeLimit(receiptPatience);
     while (!readReceipt(statePath, batch)?.complete) {
       if (outcome.kind !== 'done') return outcome.error;
-      if (now() > until) return 'reply_outcome_unknown';
+      if (isLate()) return 'reply_outcome_unknown';
       await wait(250);
     }
     return '';

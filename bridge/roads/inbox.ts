@@ -35,7 +35,8 @@ export function watchInbox({ file, ledger, take, timers, now }: Dependencies): {
     const fresh = waiting.filter((id) => !ledger.knows(id));
     for (const id of waiting) if (!fresh.includes(id)) ledger.remindInbox(id);
     if (fresh.length) take(read(file, fresh));
-    seen = info && now() - info.mtimeMs > stampPrecision ? stamp : '';
+    // One from later than now is from before the clock was set back.
+    seen = info && Math.abs(now() - info.mtimeMs) > stampPrecision ? stamp : '';
   }
 
   function keepLooking(): void {

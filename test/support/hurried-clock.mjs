@@ -7,7 +7,7 @@ import promises from 'node:timers/promises';
 const own = { now: Date.now, setTimeout, clearTimeout, setInterval, performance: performance.now.bind(performance) };
 let clock;
 
-/** Real times at which it was set, how far it was ahead then, and how fast it has run since. */
+/** Real times at which it was set, how far it was ahead then, how fast it has run since, and how wrong it is. */
 function read() {
   clock = JSON.parse(readFileSync(process.env.HURRIED_CLOCK, 'utf8'));
 }
@@ -15,7 +15,7 @@ read();
 own.setInterval(read, 20).unref();
 
 const ahead = () => clock.ahead + (own.now() - clock.since) * (clock.speed - 1);
-Date.now = () => Math.floor(own.now() + ahead());
+Date.now = () => Math.floor(own.now() + ahead() + clock.wrong);
 performance.now = () => own.performance() + ahead();
 
 /** Looks every now and then whether its time has come, since the clock may have changed. */

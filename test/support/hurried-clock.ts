@@ -6,14 +6,15 @@ import { temporaryFolder } from './temporary.js';
 /** One clock for the programs that get its environment. */
 export function hurriedClock() {
   const file = join(temporaryFolder(), 'clock.json');
-  let clock = { since: Date.now(), ahead: 0, speed: 1 };
+  let clock = { since: Date.now(), ahead: 0, speed: 1, wrong: 0 };
   const ahead = () => clock.ahead + (Date.now() - clock.since) * (clock.speed - 1);
 
-  function run(speed: number) {
-    clock = { since: Date.now(), ahead: ahead(), speed };
+  function change(how: Partial<typeof clock>) {
+    clock = { ...clock, since: Date.now(), ahead: ahead(), ...how };
     writeFileSync(`${file}.new`, JSON.stringify(clock));
     renameSync(`${file}.new`, file);
   }
+  const run = (speed: number) => change({ speed });
   run(1);
 
   return {
@@ -22,6 +23,8 @@ export function hurriedClock() {
       HURRIED_CLOCK: file,
     },
     run,
+    /** Sets the time of day off by so many minutes, as a user does. No timer notices. */
+    setWrong: (minutes: number) => change({ wrong: minutes * 60_000 }),
     /** Lets so many minutes pass in as many seconds. */
     async pass(minutes: number) {
       run(60);

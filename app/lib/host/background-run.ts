@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { systemCode } from '../contracts/failure.js';
 import { isAlive } from './processes.js';
 
 /*
@@ -21,12 +22,10 @@ interface Run {
   env: NodeJS.ProcessEnv;
 }
 
-/** Resolves when it surely runs, or when five seconds have shown nothing of it. */
-export async function startRun(
-  folder: string,
-  { command, message = '', cwd, env }: Run,
-  wait: (milliseconds: number) => Promise<void>,
-): Promise<void> {
+type Wait = (milliseconds: number) => Promise<void>;
+
+/** False when it surely doesn't run, and never will. */
+export async function startRun(folder: string, { command, message = '', cwd, env }: Run, wait: Wait): Promise<boolean> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeFile(join(folder, 'message'), message, { mode: 0o600 });
   const child = spawn('/bin/sh', ['-c', script, 'tavirn-run', folder, ...command], {
@@ -37,7 +36,52 @@ export async function startRun(
   });
   // Without a shell no `pid` appears.
   child.on('error', () => {}).unref();
-  for (let looks = 0; looks < 100 && !existsSync(join(folder, 'pid')); looks++) await wait(50);
+  return hasStarted(folder, wait);
+}
+
+/** Gives a run that somebody started five seconds to show itself. After a false it can't begin any more. */
+export async function hasStarted(folder: string, wait: Wait): Promise<boolean> {
+  for (let looks = 0; looks < 100; looks++) {
+    if (hasTrace(folder)) return true;
+    await wait(50);
+  }
+  return !(await takePlace(folder));
+}
+
+const hasTrace = (folder: string) => read(folder, 'pid') !== '' || hasEnded(folder);
+
+/** A late shell finds `pid` taken, and then no folder. An empty one is what a full disk leaves, or a power cut. */
+async function takePlace(folder: string): Promise<boolean> {
+  try {
+    await writeFile(join(folder, 'pid'), '', { flag: 'wx' });
+  } catch (error) {
+    if (systemCode(error) === 'ENOENT') return true;
+    if (systemCode(error) !== 'EEXIST') throw error;
+    if (hasTrace(folder)) return false;
+  }
+  const abandoned = `${folder}.abandoned`;
+  await forgetRun(abandoned);
+  await rename(folder, abandoned);
+  await forgetRun(abandoned);
+  return true;
+}
+
+/** Whatever else an agent may have printed, what it says in the end is shorter. */
+const longestEnd = 2 ** 20;
+
+/** The end of a file, empty without one. */
+function read(folder: string, name: string): string {
+  const file = join(folder, name);
+  if (!existsSync(file)) return '';
+  const descriptor = openSync(file, 'r');
+  try {
+    const { size } = fstatSync(descriptor);
+    const end = Buffer.alloc(Math.min(size, longestEnd));
+    const length = readSync(descriptor, end, 0, end.length, size - end.length);
+    return end.toString('utf8', 0, length).trim();
+  } finally {
+    closeSync(descriptor);
+  }
 }
 
 export const hasEnded = (folder: string): boolean => existsSync(join(folder, 'code'));
@@ -47,12 +91,11 @@ export const hasEnded = (folder: string): boolean => existsSync(join(folder, 'co
  * whether it lives takes some systems a process: `hasEnded` is cheaper.
  */
 export function lookAtRun(folder: string) {
-  const read = (name: string) => (existsSync(join(folder, name)) ? readFileSync(join(folder, name), 'utf8') : '');
   // Read first: it may say its last word between two looks.
-  const pid = read('pid').trim();
+  const pid = read(folder, 'pid');
   const alive = pid !== '' && isAlive(pid, basename(folder));
-  const code = read('code').trim();
-  if (code) return { alive: false, code, output: read('out') };
+  const code = read(folder, 'code');
+  if (code) return { alive: false, code, output: read(folder, 'out') };
   return pid ? { alive } : undefined;
 }
 

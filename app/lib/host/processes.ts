@@ -3,10 +3,8 @@ import { readFileSync } from 'node:fs';
 
 /** Whether the process with this id still runs, and is the one whose arguments hold the mark: ids are used again. */
 export function isAlive(id: string, mark: string): boolean {
-  // The id is being written.
-  if (!id.trim()) return true;
   try {
-    return commandLine(id.trim()).includes(mark);
+    return commandLine(id).includes(mark);
   } catch {
     return false;
   }

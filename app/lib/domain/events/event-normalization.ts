@@ -128,7 +128,8 @@ function targetOf(task: ReceivedTask, observedAt: number): DeliveryTarget {
     received_at: seconds(task.received_at),
     updated_at: seconds(result?.updated || payload.updated_at || task.received_at),
     last_error: waitsForPermission ? 'claude_background_permission_required' : last_error,
-    ...pick(result, resultFacts),
+    // A clock that was set back has left negative durations.
+    ...pick(result?.duration_ms < 0 ? { ...result, duration_ms: undefined } : result, resultFacts),
     ...(observing && result.error && { wait_reason: str(result.error) }),
     ...(Array.isArray(result?.permission_tools) && {
       permission_tools: result.permission_tools.filter((tool) => typeof tool === 'string'),

@@ -54,6 +54,7 @@ function scene({ profile = {}, program = obedient }: { profile?: Partial<Profile
     epoch: 0,
     busy: false,
     maintenance: false,
+    connected: true,
     program,
     /** Runs before each answer of the service. */
     before: async (_endpoint: string) => {},
@@ -72,7 +73,9 @@ function scene({ profile = {}, program = obedient }: { profile?: Partial<Profile
       error: '',
     },
     loginSession: {
-      state: { connected: true, rejected: false, revision: 0 },
+      get state() {
+        return { connected: world.connected, rejected: false, revision: 0 };
+      },
       isCurrent: (login) => login?.key === world.profile?.key,
       assert: () => {},
       reject: () => false,
@@ -240,6 +243,22 @@ test('while the service is away, it is tried again by itself, without switching 
   await expect(receiver.starting).rejects.toThrow('device_disabled');
   await clock.settle();
   expect(receiver.runtimeError).toBe('device_disabled');
+});
+
+test('opened before there is a network, it starts once the login is confirmed', async () => {
+  const { receiver, answers, clock, world, ticked, calls } = scene();
+  world.connected = false;
+  receiver.resume();
+  expect(await ticked()).toBe(false);
+  expect(calls()).toEqual([]);
+  world.connected = true;
+  answers['/api/v1/capabilities'] = new Failure('login_verification_required');
+  expect(await ticked()).toBe(false);
+  expect(receiver).toMatchObject({ receivingFailure: null, startupRecovery: { attempt: 1 } });
+  expect(world.profile!.paused).toBeFalsy();
+  answers['/api/v1/capabilities'] = offered;
+  await clock.advance(2000);
+  expect(await ticked()).toBe(true);
 });
 
 const steps = ['capabilities', 'state', 'delivery-mode', 'devices/bind', 'account', 'device-state'];

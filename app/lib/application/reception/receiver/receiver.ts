@@ -132,9 +132,11 @@ export function createReceiverService(deps: ReceiverDependencies) {
     return start(false);
   }
 
+  /** Without a network nobody can say yet whether the login holds: the first tick after its confirmation starts. */
   function mayStartByItself() {
     const { profile } = account;
-    return Boolean(profile?.onboardingComplete) && !profile?.paused && !account.error && !deps.maintenanceActive();
+    const wanted = Boolean(profile?.onboardingComplete) && !profile?.paused;
+    return wanted && loginSession.state.connected && !account.error && !deps.maintenanceActive();
   }
 
   function tick(): void {
@@ -142,7 +144,7 @@ export function createReceiverService(deps: ReceiverDependencies) {
     const wait = (state.recovery?.nextRetryAt ?? 0) - deps.now();
     // A longer wait means that the clock was set back: it may be hours ahead until the network is there.
     const held = state.failure || state.runtimeError || (wait > 0 && wait <= longestRetryDelay);
-    if (!idle || held || !mayStartByItself() || loginSession.state.rejected) return;
+    if (!idle || held || !mayStartByItself()) return;
     if (gate.quitting() || gate.busy() || gate.callbacksBusy()) return;
     void startByItself().catch(() => {});
   }

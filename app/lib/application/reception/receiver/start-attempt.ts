@@ -113,7 +113,8 @@ export function createStartAttempts({ deps, state, health }: ReceiverCore, pass:
           deps.maintenance.interrupted((error as Failure).serviceStatus);
           return { maintenance: true };
         }
-        const reason = startServiceError(error);
+        const unconfirmed = code === 'login_verification_required';
+        const reason = unconfirmed ? 'service_network_unavailable' : startServiceError(error);
         if (retryableServiceError(reason)) return retryLater(reason);
         return giveUp(reason || (isCode(code) ? code : 'receiver_start_failed'));
       }

@@ -41,12 +41,16 @@ export function createClaudeCommandLine({ environment, wait }: Dependencies): Ro
     const command = [executableOf(manifest, context.host), ...goOn(context.conversationRef)];
     const inherited = Object.entries(environment()).filter(([name]) => !foreign.includes(name));
     const env = Object.fromEntries(inherited);
-    await startRun(runFolder(manifest, reference), { command, message, cwd, env }, wait);
+    const started = await startRun(runFolder(manifest, reference), { command, message, cwd, env }, wait);
+    if (!started) throw new Failure('runtime_execution_not_started');
   }
 
   async function follow(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord> {
-    const change = progress(lookAtRun(runFolder(manifest, record.reference)));
-    if (!change || change.phase === record.phase) return record;
+    const run = lookAtRun(runFolder(manifest, record.reference));
+    // It may be about to begin.
+    if (!run && record.phase === 'queued') return record;
+    const change = progress(run);
+    if (change.phase === record.phase) return record;
     const changed = await changeExecution(manifest.root!, record.reference, change);
     if (change.finished) await forgetRun(runFolder(manifest, record.reference));
     return changed ?? record;
@@ -55,10 +59,9 @@ export function createClaudeCommandLine({ environment, wait }: Dependencies): Ro
   return { check, start, follow };
 }
 
-function progress(run: ReturnType<typeof lookAtRun>): Partial<ExecutionRecord> | undefined {
-  if (!run) return undefined;
-  if (run.code) return { ...outcome(run.code, run.output), finished: Date.now() };
-  if (run.alive) return { phase: 'running', queue_accepted: true, resumed: true };
+function progress(run: ReturnType<typeof lookAtRun>): Partial<ExecutionRecord> {
+  if (run?.code) return { ...outcome(run.code, run.output), finished: Date.now() };
+  if (run?.alive) return { phase: 'running', queue_accepted: true, resumed: true };
   return { phase: 'failed', error: 'execution_outcome_unknown', finished: Date.now() };
 }
 

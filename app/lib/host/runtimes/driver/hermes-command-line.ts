@@ -44,19 +44,21 @@ export function createHermesCommandLine({ environment, wait }: Dependencies): Ro
       cwd,
       env: { ...environment(), HERMES_HOME: manifest.home },
     };
-    await startRun(runFolder(manifest, reference), run, wait);
+    const started = await startRun(runFolder(manifest, reference), run, wait);
+    if (!started) throw new Failure('runtime_execution_not_started');
   }
 
   async function follow(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord> {
     const run = lookAtRun(runFolder(manifest, record.reference));
-    if (!run || (run.alive && record.phase !== 'queued')) return record;
+    // It may be about to begin, or the plugin tells more.
+    if (run ? run.alive && record.phase !== 'queued' : record.phase === 'queued') return record;
     const changed = await changePrivate<ExecutionRecord>(executionFile(manifest.root!, record.reference), (current) => {
       if (!current || current.finished) return undefined;
-      if (!run.alive) return { ...current, ...outcome(run.code, current), finished: Date.now() };
+      if (!run?.alive) return { ...current, ...outcome(run?.code, current), finished: Date.now() };
       // The plugin may have said more meanwhile.
       return current.phase === 'queued' ? { ...current, phase: 'running', queue_accepted: true } : undefined;
     });
-    if (!run.alive) await forgetRun(runFolder(manifest, record.reference));
+    if (!run?.alive) await forgetRun(runFolder(manifest, record.reference));
     return changed ?? record;
   }
 
