@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
@@ -111,6 +111,29 @@ test.each(['empty files', 'nothing'])(
     expect(runs()).toHaveLength(1);
   },
 );
+
+test.each(['damaged', 'gone'])('while its store is %s, it still knows what came, and who has it', async (state) => {
+  const { set, bind, receive, launch, kill, outcome, runs, folder } = await delivering();
+  const [done, working, waiting] = [bind(7), bind(8), bind(9)];
+  receive(done, 1);
+  const first = launch();
+  await outcome(1).toMatchObject({ action: 'ack' });
+  set('hold', true);
+  receive(working, 2);
+  await outcome(2).toMatchObject({ action: 'observing' });
+  receive(working, 3);
+  receive(waiting, 4);
+  kill();
+  await first.ended;
+  for (const name of readdirSync(folder).filter((one) => one.includes('.tasks-'))) {
+    if (state === 'gone' || name.endsWith('-wal')) rmSync(join(folder, name));
+    else writeFileSync(join(folder, name), 'x'.repeat(9000));
+  }
+  set('hold', false);
+  launch();
+  for (const id of [1, 2, 3, 4]) await outcome(id).toMatchObject({ action: 'ack' });
+  expect(runs()).toHaveLength(4);
+});
 
 test.runIf(process.platform === 'linux')('a full disk loses nothing and brings nothing twice', async () => {
   const { set, bind, receive, launch, outcome, runs, setRoom } = await delivering();

@@ -5,14 +5,13 @@ import { createOutbox } from './desktop/outbox.js';
 import type { Say } from './desktop/status-lines.js';
 import { settleSignals } from './roads/inbox.js';
 import { createLedger } from './store/ledger.js';
-import { openStore, storeFile } from './store/store.js';
+import { openSoundStore } from './store/store.js';
 
 export const inboxFile = ({ folder, partition }: Assignment) => signalDatabaseFile(folder, partition);
 
 /** The books of one account on this device, and what keeps the files in step with them. */
 export function openWorkplace(assignment: Assignment, say: Say, changed = () => {}) {
-  const { statePath, partition } = assignment;
-  const db = openStore(storeFile(statePath, partition));
+  const db = openSoundStore(assignment);
   const outbox = createOutbox({
     db,
     assignment,

@@ -1,5 +1,5 @@
 import { parseJSON } from '../../app/lib/domain/json.js';
-import { forgetRun, hasEnded, hasStarted, lookAtRun, neverRan, startRun } from '../../app/lib/host/background-run.js';
+import { hasEnded, hasStarted, lookAtRun, neverRan, startRun } from '../../app/lib/host/background-run.js';
 import { timeLimit, type Agent, type Order, type Outcome, type Progress } from './agent.js';
 import { checkConversation, type AskOpenClaw } from './openclaw-gateway.js';
 
@@ -30,8 +30,6 @@ export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeco
 
   async function begin(order: Order, folder: string): Promise<boolean> {
     if (order.message === undefined) return hasStarted(folder, wait);
-    // Of an earlier attempt, which found no program.
-    await forgetRun(folder);
     return startRun(folder, { command: callOf(order, order.message), env: environment }, wait);
   }
 

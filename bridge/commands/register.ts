@@ -3,7 +3,7 @@ import { Failure } from '../../app/lib/contracts/failure.js';
 import { statement } from '../../app/lib/repositories/storage/sqlite.js';
 import { readAssignment } from '../configuration.js';
 import { writeResults } from '../desktop/results.js';
-import { openStore, storeFile } from '../store/store.js';
+import { openStore } from '../store/store.js';
 
 /** Notes which conversation made a pull request, as agents told it before there were bindings. */
 export function command(args: string[], file: string): void {
@@ -13,10 +13,10 @@ export function command(args: string[], file: string): void {
   if (!/^[\w.-]+\/[\w.-]+$/.test(repo) || !/^[1-9]\d*$/.test(pr) || !session) {
     throw new Failure('invalid_origin_request');
   }
-  const { statePath, partition } = readAssignment(file);
-  const db = openStore(storeFile(statePath, partition));
+  const assignment = readAssignment(file);
+  const db = openStore(assignment);
   const link = JSON.stringify({ session, agent, head_sha });
   statement(db, 'INSERT OR REPLACE INTO link VALUES (?, ?)').run(`${repo}#${pr}`, link);
-  writeResults(db, statePath);
+  writeResults(db, assignment.statePath);
   db.close();
 }

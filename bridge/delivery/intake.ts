@@ -16,28 +16,32 @@ export function createIntake({ statePath, ledger }: { statePath: string; ledger:
     return { session_id, agent_id, ...(work_context && { work_context }) };
   }
 
-  function placeOf(payload: Payload, targets: Map<string, Target | null>): Place | null {
-    const feedback = feedbackOf(payload);
-    if (feedback.length === 0) return null;
-    const route = `${payload.binding_id} ${payload.object?.externalId}`;
-    if (!targets.has(route)) targets.set(route, targetOf(payload));
-    const target = targets.get(route)!;
-    return {
-      // One that the service got wrong would hold back all others, again and again.
-      binding_id: str(payload.binding_id),
-      artifact: str(payload.object?.externalId),
-      discussion: discussionOf(payload, feedback),
-      conversation: conversationOf(target) ?? `binding:${payload.binding_id}`,
-      target,
-      size: weight(feedback),
-    };
-  }
-
   return {
     take(arrivals: readonly Incoming[]): void {
       const targets = new Map<string, Target | null>();
-      ledger.take(arrivals.map((arrival) => ({ ...arrival, place: placeOf(arrival.payload, targets) })));
+      const known = (payload: Payload) => {
+        const route = `${payload.binding_id} ${payload.object?.externalId}`;
+        if (!targets.has(route)) targets.set(route, targetOf(payload));
+        return targets.get(route)!;
+      };
+      ledger.take(arrivals.map((arrival) => ({ ...arrival, place: placeOf(arrival.payload, known) })));
     },
+  };
+}
+
+/** Null for what no agent handles. */
+export function placeOf(payload: Payload, targetOf: (payload: Payload) => Target | null): Place | null {
+  const feedback = feedbackOf(payload);
+  if (feedback.length === 0) return null;
+  const target = targetOf(payload);
+  return {
+    // One that the service got wrong would hold back all others, again and again.
+    binding_id: str(payload.binding_id),
+    artifact: str(payload.object?.externalId),
+    discussion: discussionOf(payload, feedback),
+    conversation: conversationOf(target) ?? `binding:${payload.binding_id}`,
+    target,
+    size: weight(feedback),
   };
 }
 

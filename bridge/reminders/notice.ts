@@ -47,10 +47,11 @@ export async function createNotice(
     deliveries,
     event: { text, actor, url, time: event.created_at ?? now },
   };
-  if (deliveries.length) await markDue(folder, key);
   try {
     await atomicJSON(`${folder}/${key}.json`, notice, { createOnly: true });
   } catch (error) {
     if (systemCode(error) !== 'EEXIST') throw error;
   }
+  // A sender that finds a mark without its notice takes it away. Marked twice, nothing is sent twice.
+  if (deliveries.length) await markDue(folder, key);
 }

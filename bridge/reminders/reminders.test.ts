@@ -7,6 +7,7 @@ import { createNotificationProcess } from '../../app/lib/host/reception/notifica
 import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
 import { loopback } from '../../test/support/loopback.js';
 import { temporaryFolder } from '../../test/support/temporary.js';
+import { dueNotices } from './due.js';
 import { createNotice } from './notice.js';
 
 const id = 'a'.repeat(64);
@@ -87,6 +88,16 @@ test('a person is reminded of an event once, in the language of the account', as
   expect(title).toBe('New PR comment');
   // As plain text it addresses nobody.
   expect(content[1]).toEqual([{ tag: 'text', text: '<at user_id="all">' }]);
+});
+
+test('whoever is told that a notice is due finds it', async () => {
+  const { note, dir } = await reminders();
+  let noted = false;
+  void note().then(() => (noted = true));
+  while (!noted) {
+    for (const due of await dueNotices(dir)) expect(readNotice(dir, due)).not.toBeNull();
+  }
+  expect(await dueNotices(dir)).toHaveLength(1);
 });
 
 test('only what no agent handles, if the user wants it so', async () => {

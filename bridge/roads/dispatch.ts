@@ -26,8 +26,8 @@ export function createDispatchRoad({ assignment, calls, dispatches, take, timers
     const offers = dispatches.offers();
     if (offers.length === 0) return false;
     const ids = offers.map(({ id }) => id);
-    const answer = await calls.call('start', '/api/v1/dispatches/received', { ids });
-    const ours = new Set(answer?.ids as string[]);
+    const answer = await calls.call('start', '/api/v1/dispatches/received', { ids }, 'ids');
+    const ours = new Set(answer.ids as string[]);
     take(offers.filter(({ id }) => ours.has(id)).map((payload) => ({ id: payload.id, payload, dispatched: true })));
     dispatches.withdraw(ids);
     return ours.size > 0;
@@ -37,8 +37,8 @@ export function createDispatchRoad({ assignment, calls, dispatches, take, timers
     await claim();
     const query = new URLSearchParams({ runtimes: runtime_ids.join(',') });
     for (let more = true; more;) {
-      const { items, hasMore } = await calls.call('receive', `/api/v1/dispatches?${query}`);
-      dispatches.offer((items as Dispatch[]).filter(({ id }) => /^[\w-]{1,128}$/.test(id)));
+      const { items, hasMore } = await calls.call('receive', `/api/v1/dispatches?${query}`, undefined, 'items');
+      dispatches.offer((items as (Dispatch | null)[]).filter(isDispatch));
       more = (await claim()) && hasMore === true;
     }
   }
@@ -65,6 +65,9 @@ export function createDispatchRoad({ assignment, calls, dispatches, take, timers
   const pulls = createErrand({ run: receive, timers, longestPause: poll_seconds * 1000 });
   return { reports, pulls };
 }
+
+/** One that isn't mustn't hold back the others. */
+const isDispatch = (item: Dispatch | null): item is Dispatch => /^[\w-]{1,128}$/.test(item?.id ?? '');
 
 /** About what was sent, not about who sent it or when. */
 const isRefusal = (error: unknown) =>

@@ -42,6 +42,22 @@ test('lost answers cost nothing, and nothing comes twice', async () => {
   await expect.poll(() => lines.at(-1)).toMatchObject({ module: 'service', status: 'healthy', stage: 'receipt' });
 });
 
+test('an answer without its list is none, and what was offered stays', async () => {
+  const { control, comment, launch, outcome } = await served();
+  for (const path of ['dispatches', 'dispatches/received']) {
+    control.fail({ path: `/api/v1/${path}`, fault: { status: 200, body: '{"ok":true}' } });
+  }
+  const { lines } = launch();
+  await outcome(comment('Shorter, please')).toMatchObject({ action: 'ack' });
+  const told = lines.filter(({ module }) => module === 'service').map(({ stage, error = 'healthy' }) => [stage, error]);
+  expect(told.slice(0, 4)).toEqual([
+    ['receive', 'service_response_invalid'],
+    ['receive', 'healthy'],
+    ['start', 'service_response_invalid'],
+    ['start', 'healthy'],
+  ]);
+});
+
 test.each(['inbox', 'service'])(
   'feedback that comes by the %s first and again on the other road is one',
   async (first) => {

@@ -1,6 +1,6 @@
 import { request } from '../../app/lib/clients/transport.js';
 import type { ReceiverRecord } from '../../app/lib/contracts/bridge.js';
-import { codeOf, isCode } from '../../app/lib/contracts/failure.js';
+import { codeOf, Failure, isCode } from '../../app/lib/contracts/failure.js';
 import { startServiceError } from '../../app/lib/domain/reception/receiver-health.js';
 import { retryableServiceError } from '../../app/lib/domain/reception/reception-state.js';
 import type { Assignment } from '../configuration.js';
@@ -56,9 +56,11 @@ export function createServiceCalls({ configuration }: Pick<Assignment, 'configur
   return {
     /** Without status lines: for the push channel, which has its own. */
     send,
-    async call(stage: Stage, path: string, data?: unknown): Promise<any> {
+    /** An answer without its `list` is none: what it is about stays as it was. */
+    async call(stage: Stage, path: string, data?: unknown, list?: string): Promise<any> {
       try {
-        const answer: unknown = await send(path, data);
+        const answer = await send(path, data);
+        if (list && !Array.isArray(answer?.[list])) throw new Failure('service_response_invalid');
         succeeded(stage);
         return answer;
       } catch (error) {

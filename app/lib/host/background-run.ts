@@ -24,8 +24,11 @@ interface Run {
 
 type Wait = (milliseconds: number) => Promise<void>;
 
-/** False when it surely doesn't run, and never will. */
+/** Begins it, unless it has begun before. False when it surely doesn't run, and never will. */
 export async function startRun(folder: string, { command, message = '', cwd, env }: Run, wait: Wait): Promise<boolean> {
+  // One that found no program leaves room for another attempt.
+  if (neverRan(read(folder, 'code'))) await forgetRun(folder);
+  if (hasTrace(folder)) return true;
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeFile(join(folder, 'message'), message, { mode: 0o600 });
   const child = spawn('/bin/sh', ['-c', script, 'tavirn-run', folder, ...command], {
@@ -41,7 +44,8 @@ export async function startRun(folder: string, { command, message = '', cwd, env
 
 /** Gives a run that somebody started five seconds to show itself. After a false it can't begin any more. */
 export async function hasStarted(folder: string, wait: Wait): Promise<boolean> {
-  for (let looks = 0; looks < 100; looks++) {
+  // No shell can begin without the folder.
+  for (let looks = 0; looks < 100 && existsSync(folder); looks++) {
     if (hasTrace(folder)) return true;
     await wait(50);
   }
