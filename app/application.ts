@@ -90,7 +90,12 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     artifacts,
     reception,
     openclaw,
-    ...later({ runtimes: () => runtimes, router: () => router, coordination: () => coordination }),
+    ...later({
+      runtimes: () => runtimes,
+      router: () => router,
+      coordination: () => coordination,
+      desktop: () => desktop,
+    }),
   });
   const runtimes: Runtimes = composeRuntimes({
     ground,

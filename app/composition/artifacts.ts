@@ -14,6 +14,7 @@ import type { DomainContext } from '../lib/contracts/domain-context.js';
 import { Failure } from '../lib/contracts/failure.js';
 import type { OperationLease } from '../lib/contracts/operations.js';
 import { withIntegration } from '../lib/domain/openclaw/integration.js';
+import { reviewOperation } from '../lib/domain/sources/reviews/operations.js';
 import { writeTimelineFile } from '../lib/host/artifacts/timeline-file.js';
 import type { ExecutionAdminHost } from '../lib/host/reception/execution-admin.js';
 import { createArtifactRouting } from '../lib/repositories/artifacts/artifact-routing.js';
@@ -41,7 +42,7 @@ interface Dependencies {
   openclaw: { record(context: ArtifactContext, event: string, details: Record<string, unknown>): void };
   sources: {
     readonly artifacts: ArtifactPlatforms;
-    readonly reviews: { list(context: DomainContext): Promise<ListedReview[]> };
+    readonly reviews: { list(options: { includeMissingConversations: boolean }): Promise<ListedReview[]> };
   };
   router: { backgroundApi: ServiceCall };
   coordination: { refresh(options: { updates: boolean }): Promise<unknown> };
@@ -64,24 +65,27 @@ export function composeArtifacts(needs: Dependencies) {
     session,
     epoch: () => account.epoch,
     send: accounts.request,
-    reviewOperation: () => undefined,
+    reviewOperation,
   });
   const callback = (lease: OperationLease, endpoint: string, data?: unknown) =>
     callbacks.request(lease, account.profile, endpoint, data);
 
+  /** The fence of one operation of an agent, with its narrow way to the service. */
+  function callbackContext(lease: OperationLease) {
+    const context = contexts.capture();
+    return {
+      ...context,
+      statePath: places.statePath(context.owner),
+      async send(endpoint: string, data?: unknown): Promise<any> {
+        context.assertCurrent();
+        return callback(lease, endpoint, data);
+      },
+    };
+  }
+
   const artifacts = createArtifactService({
     withCallback: ground.withPluginCallback,
-    captureContext(lease) {
-      const context = contexts.capture();
-      return {
-        ...context,
-        statePath: places.statePath(context.owner),
-        async send(endpoint, data) {
-          context.assertCurrent();
-          return callback(lease, endpoint, data);
-        },
-      };
-    },
+    captureContext: callbackContext,
     request: callback,
     route: accounts.routes.ensure,
     platforms: () => sources.artifacts,
@@ -113,7 +117,7 @@ export function composeArtifacts(needs: Dependencies) {
     deletion,
     cleanupRoutes: storage.maintenance.cleanupRoutes,
     captureError: () => storage.maintenance.error,
-    reviewList: (context) => sources.reviews.list(context),
+    reviewList: () => sources.reviews.list({ includeMissingConversations: true }),
     changed: () => publish('relationships.changed'),
     query: queries.queryRelationships,
     lookupEvent: queries.lookupEventTimeline,
@@ -125,6 +129,7 @@ export function composeArtifacts(needs: Dependencies) {
 
   return {
     artifacts,
+    callbackContext,
     recoverDeletions: deletion.recoverRelationshipDeletions,
     syncDeletions: (context: DomainContext) =>
       syncArtifactDeletions({

@@ -205,6 +205,7 @@ export function composeDesktop(needs: Dependencies) {
     closing: {
       connectionChecks: runtimes.clearChecks,
       pluginSocket: openclaw.closeSocket,
+      browserCheck: sources.reviews.stop,
       signIn: accounts.officialLogin.cancel,
       tray: tray.close,
       stores: storage.close,
@@ -261,6 +262,7 @@ export function composeDesktop(needs: Dependencies) {
       return canReturnFromBrowser();
     },
     updateTray: tray.update,
+    openURL: links.openURL,
     nativeText,
     showWindow: mainWindow.show,
     relaunch: quit.relaunch,

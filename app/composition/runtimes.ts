@@ -139,6 +139,7 @@ export function composeRuntimes({ ground, accounts, reception, openclaw, coordin
       return access.binary;
     },
     summary: native.runtime.summary,
+    conversations: { check: native.driver.checkRuntime, pluginVersion: native.packages.installedVersion },
     prune: native.prune,
     configure,
     status,

@@ -1,6 +1,6 @@
 import { nothing, nothingAsync, notYet } from './not-yet.js';
 
-/** Feishu, Lark, self-managed GitLab, website reviews and the notifications of this computer. */
+/** Feishu, Lark, self-managed GitLab and the notifications of this computer. */
 
 export const createPlatformAuthorizationService = () => ({ execute: notYet, start: nothing, stop: nothingAsync });
 export const createFeishuReferenceReceiver = () => ({
@@ -24,8 +24,3 @@ export const notificationReaders = {
 };
 /** No address is a share. */
 export const parseMacShare = (_address: string): null => null;
-export const createBrowserReviews = () => ({
-  list: async () => [],
-  manage: notYet,
-  plugin: notYet,
-});

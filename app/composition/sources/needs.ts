@@ -8,6 +8,7 @@ import type { Reception } from '../reception.js';
 import type { Runtimes } from '../runtimes.js';
 import type { Storage } from '../storage.js';
 import type { Coordination } from '../coordination.js';
+import type { Desktop } from '../desktop.js';
 import type { Router } from '../router.js';
 
 /** What every source may build on; each picks from it. */
@@ -23,9 +24,10 @@ export interface SourceNeeds {
   /** What watches the platforms while receiving runs. A change of one source stops them all. */
   collections: Collections;
   // Built later.
-  runtimes: Pick<Runtimes, 'access' | 'configure'>;
+  runtimes: Pick<Runtimes, 'access' | 'agent' | 'configure' | 'conversations'>;
   router: Pick<Router, 'api' | 'backgroundApi'>;
   coordination: Pick<Coordination, 'lifecycle'>;
+  desktop: Pick<Desktop, 'openURL'>;
 }
 
 export interface Collections {

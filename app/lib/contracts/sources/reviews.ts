@@ -108,7 +108,9 @@ interface OfFeedback extends OfRound {
 }
 
 export type ReviewInput =
-  | { action: 'list' | 'check-browser' | 'last-check' }
+  | { action: 'list' }
+  | { action: 'check-browser' }
+  | { action: 'last-check' }
   | (Authorized & { action: 'settings' })
   | (Authorized & { action: 'configure'; enabled: boolean })
   | (Authorized & SummariesQuery & { action: 'summaries' })

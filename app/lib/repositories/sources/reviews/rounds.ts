@@ -24,6 +24,8 @@ const { draft, open, closed, reopening, unconfirmed, missing } = roundStates;
 
 export interface StoredRound {
   id: string;
+  /** With the same one the service gives the same round. */
+  requestId: string;
   title: string;
   url: string;
   /** "/" for all of the website. */
@@ -32,9 +34,7 @@ export interface StoredRound {
   target: ReviewTarget;
 }
 
-export interface NewRound extends Omit<StoredRound, 'active'> {
-  requestId: string;
-}
+export type NewRound = Omit<StoredRound, 'active'>;
 
 export interface ListedRound extends Pick<StoredRound, 'id' | 'title' | 'url' | 'active'> {
   conversation: ConversationIdentity;
@@ -43,7 +43,7 @@ export interface ListedRound extends Pick<StoredRound, 'id' | 'title' | 'url' | 
 type Row = Omit<StoredRound, 'target'> & { target: string };
 const decode = (row: Row): StoredRound => ({ ...row, target: JSON.parse(row.target) as ReviewTarget });
 
-const stored = 'SELECT id, title, url, prefix, active, target FROM rounds';
+const stored = 'SELECT id, request_id AS requestId, title, url, prefix, active, target FROM rounds';
 /** In SQL: the latest attempt to reopen the round. */
 const epoch = `IFNULL((SELECT epoch FROM round_lifecycle WHERE round_id = rounds.id), '')`;
 
@@ -57,6 +57,15 @@ function find(db: Database, id: string): StoredRound | undefined {
   const row = statement<[string], Row>(db, `${stored} WHERE id = ?`).get(id);
   return row && decode(row);
 }
+
+/** Whether a round came of this request. */
+export const isRequested = (context: ReviewContext, requestId: string): boolean =>
+  readReviews(
+    context,
+    'rounds',
+    false,
+    (db) => statement(db, 'SELECT 1 FROM rounds WHERE request_id = ?').get(requestId) !== undefined,
+  );
 
 /** Names the latest attempt to reopen the round. */
 export const roundEpoch = (context: ReviewContext, id: string): string =>
