@@ -52,7 +52,12 @@ export const deliveryErrors = {
   review_service_unavailable: '当前服务暂不支持协作。',
   collaboration_creation_disabled: '请在协作平台中启用 Tavirn',
   invalid_collaboration_sites: '请输入有效的域名、IP 或网页地址',
+  invalid_collaboration_site: '请输入有效的域名、IP 或网页地址',
   invalid_review_site: '请输入有效的域名、IP 或网页地址',
+  review_site_required: '请输入要协作的网站。',
+  invalid_review_request: '找不到这轮协作，或页面已过时。请刷新后重试。',
+  review_route_conflict: '这轮协作与本机的记录不符。请关闭它，再发起新的协作。',
+  review_storage_permissions: '其他用户可以读取本机的协作记录，所以 Tavirn 没有打开它。请检查数据文件夹的权限。',
 
   local_delivery_requires_upgrade: '当前服务还不支持投递到本机。请更新服务后重试。',
   migration_in_flight: '服务正在完成之前的投递。请等它结束后重试。',
