@@ -8,11 +8,15 @@ import { root } from './setup.mjs';
 
 /** Native modules stay files of their own. */
 const external = ['better-sqlite3', '@napi-rs/keyring'];
-/** Bundled packages of the older module kind ask for Node's own modules at run time. */
+/** Bundled packages of the older module kind ask for Node's own modules and for their folder at run time. */
 const banner = {
-  js: "import { createRequire as bundledRequire } from 'node:module'; const require = bundledRequire(import.meta.url);",
+  js: `import { createRequire as bundledRequire } from 'node:module';
+const require = bundledRequire(import.meta.url);
+const __dirname = import.meta.dirname;`,
 };
-const node = { platform: 'node', format: 'esm', target: 'node20', external, banner, sourcemap: true };
+/** Of its two forms, the one from which unused parts can be left out: that is nearly all of it. */
+const alias = { '@larksuiteoapi/node-sdk': './node_modules/@larksuiteoapi/node-sdk/es/index.js' };
+const node = { platform: 'node', format: 'esm', target: 'node20', external, banner, alias, sourcemap: true };
 
 /** Each part makes its files and tells which ones it read. */
 const parts = {

@@ -24,7 +24,9 @@ const offered = {
   runtimeRoutingVersion: 1,
   runtimes: ['openclaw', 'claude-code', 'codex', 'hermes', 'deepseek-harness', 'opencode'],
   gitlabReferenceVersion: 1,
-  connections: {},
+  feishuReferenceVersion: 1,
+  larkReferenceVersion: 1,
+  connections: { feishu: { available: true }, lark: { available: true } },
 };
 
 /** The service's name in signed proofs. */

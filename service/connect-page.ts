@@ -20,9 +20,9 @@ export const expiredPage = () =>
 
 export const connectedPage = () => page(200, 'Connected', '<p>Return to Tavirn to continue.</p>');
 
-const escaped = (value: string) => value.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+export const escaped = (value: string) => value.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 
-function page(status: number, heading: string, content: string): Answer {
+export function page(status: number, heading: string, content: string): Answer {
   const nonce = randomBytes(16).toString('base64');
   const policy = [
     "default-src 'none'",
@@ -54,6 +54,7 @@ function page(status: number, heading: string, content: string): Answer {
     h1 { margin: 0; font-size: 1.9rem; line-height: 1.2; letter-spacing: -.02em; }
     h1 + svg { display: block; margin: .3rem 0 1rem; stroke: var(--line); }
     p { margin: 0 0 1.6rem; color: var(--soft); }
+    ul { margin: -.8rem 0 1.6rem; padding-left: 1.2rem; color: var(--soft); font-size: .9rem; overflow-wrap: anywhere; }
     b { color: var(--ink); font-weight: 600; }
     button { width: 100%; padding: .8rem; border: 0; border-radius: .6rem; font: inherit; font-weight: 600;
       background: var(--ink); color: var(--paper); cursor: pointer; }

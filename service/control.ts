@@ -3,6 +3,7 @@ import { artifactAt } from './artifact-addresses.js';
 import { connect } from './connections.js';
 import type { Fault, Faults } from './faults.js';
 import type { Comment, Feedback } from './feedback.js';
+import type { Platforms } from './platforms/index.js';
 import type { Push } from './push.js';
 import { newAccount, type Account, type Store } from './store.js';
 
@@ -21,6 +22,7 @@ interface Parts {
   seen: Seen[];
   push: Push;
   feedback: Feedback;
+  platforms: Platforms;
   issueKey: (account: Account) => string;
 }
 
@@ -28,7 +30,7 @@ interface Parts {
  * What tests and curious people change behind the desktop's back; over HTTP it is POST /control/<name>.
  * All of it concerns the account in the browser.
  */
-export function createControl({ store: { data }, faults, seen, push, feedback, issueKey }: Parts) {
+export function createControl({ store: { data }, faults, seen, push, feedback, platforms, issueKey }: Parts) {
   const current = () => data.accounts.find(({ user }) => user.id === data.visitor)!;
   const mine = ({ account }: { account: string }) => account === data.visitor;
 
@@ -39,14 +41,17 @@ export function createControl({ store: { data }, faults, seen, push, feedback, i
     fail: ({ path, fault, times = 1 }: { path: string; fault: Fault; times?: number }) =>
       faults.plan(path, fault, times),
 
-    /** Cuts the push connections. */
-    disconnect: () => push.disconnect(),
+    /** Cuts the push connections, and those of the platforms. */
+    disconnect() {
+      push.disconnect();
+      platforms.disconnect();
+    },
 
     /** As if the user had connected the platform on the service's website. */
     connect: ({ platform }: { platform: string }) => connect(current(), platform),
 
     /** What somebody writes about an artifact. */
-    comment: (written: Comment) => feedback.comment(current(), written),
+    comment: (written: Comment) => platforms.write(written) ?? feedback.comment(current(), written),
 
     /** The latest calls under /api, oldest first. */
     seen: () => [...seen],
@@ -92,6 +97,8 @@ export function createControl({ store: { data }, faults, seen, push, feedback, i
     /** Posts an agent's answer on the platform. It comes back as feedback, like anybody's. */
     reply(written: Comment) {
       const account = current();
+      const posted = platforms.write({ author: account.user.name, ...written }, true);
+      if (posted) return posted;
       const { externalId: object, provider } = artifactAt(written.url);
       const { kind = provider === 'github' ? 'issue_comment' : 'document_reply', parent_id = '' } = written;
       const { native_id } = feedback.comment(account, { author: account.user.name, ...written });

@@ -44,9 +44,8 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const push = createPush();
   const feedback = createFeedback(store, push);
   const references = createCommentReferences(push);
-  const control = createControl({ store, faults, seen, push, feedback, issueKey: signIn.issueKey });
-
   const platforms = createPlatforms(store);
+  const control = createControl({ store, faults, seen, push, feedback, platforms, issueKey: signIn.issueKey });
 
   const open: Routes<OpenCall> = signIn.routes;
   const routes: Routes = {
@@ -67,7 +66,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     check(URL.canParse(`http://${host}${request.url}`), 'not_found', 404);
     const url = new URL(`http://${host}${request.url}`);
     if (url.pathname.startsWith('/platforms/')) {
-      const page = await platforms(request, url);
+      const page = await platforms.answer(request, url);
       await store.save();
       return page;
     }
@@ -147,8 +146,9 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
       });
   });
   server.on('upgrade', (request, socket, head) => {
-    if (isOwnName(request.headers.host ?? '') && request.url === '/connect') push.accept(request, socket, head);
-    else socket.destroy();
+    if (!isOwnName(request.headers.host ?? '')) socket.destroy();
+    else if (request.url === '/connect') push.accept(request, socket, head);
+    else if (!platforms.accept(request, socket, head)) socket.destroy();
   });
   await new Promise<void>((done, fail) => {
     server.once('error', fail).listen(port ?? data.port, '127.0.0.1', done);
@@ -163,6 +163,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
       const closed = new Promise((done) => server.close(done));
       server.closeAllConnections();
       push.disconnect();
+      platforms.disconnect();
       faults.releaseAll();
       await closed;
       await store.save();

@@ -6,6 +6,8 @@ import type { ServiceStatus } from '../app/lib/contracts/desktop-status.js';
 import { systemCode } from '../app/lib/contracts/failure.js';
 import { atomicJSON } from '../app/lib/host/files.js';
 import type { OpenPlatformApp } from './platforms/feishu/apps.js';
+import type { Documents } from './platforms/feishu/documents.js';
+import type { AppEvent } from './platforms/feishu/events.js';
 import type { Binding, Reply } from './artifact-bindings.js';
 import type { CommentReference } from './comment-references.js';
 
@@ -25,6 +27,8 @@ export interface ServiceData {
   devices: Device[];
   /** Of Feishu and Lark, by id. */
   apps?: Record<string, OpenPlatformApp>;
+  appEvents?: AppEvent[];
+  documents?: Documents;
 }
 
 export interface Account {

@@ -149,6 +149,7 @@ export function composeCoordination(needs: Dependencies) {
     refresh: probes.refresh,
     canMaintainData: guards.canMaintainData,
     canPrepareSetup: guards.canPrepareSetup,
+    canAuthorizePlatforms: guards.canAuthorizePlatforms,
     receptionScope: guards.receptionScope,
     currentStatus,
     requests: {

@@ -8,7 +8,10 @@ import { composeReviews } from './sources/reviews.js';
 /** Platforms that this computer watches itself, and website reviews: each source has a file of its own. */
 export function composeSources(given: Omit<SourceNeeds, 'collections' | 'watched'>) {
   const collections: Collections = {
-    start: (capabilities) => watching.forEach((source) => source.start(capabilities)),
+    start(capabilities) {
+      // The change starts them when it has ended.
+      if (!given.ground.operations.platformBusy) watching.forEach((source) => source.start(capabilities));
+    },
     stop: async () => void (await Promise.all(watching.map((source) => source.stop()))),
   };
   const needs: SourceNeeds = { ...given, collections, watched };

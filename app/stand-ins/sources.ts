@@ -2,12 +2,6 @@ import { nothing, nothingAsync, notYet } from './not-yet.js';
 
 /** Feishu, Lark, self-managed GitLab and the notifications of this computer. */
 
-export const createPlatformAuthorizationService = () => ({ execute: notYet, start: nothing, stop: nothingAsync });
-export const createFeishuReferenceReceiver = () => ({
-  start: nothing,
-  stop: nothingAsync,
-  publicState: async () => ({ documents: {} }),
-});
 export const createGitlabConfiguration = () => ({ execute: notYet });
 export const createGitlabReceiver = () => ({
   start: nothing,

@@ -116,9 +116,13 @@ const answering = (reply: { kind: string; parent_id?: string }): Step[] => {
   ];
 };
 
+/** As feedback says where it stands. Whiteboards have no address. */
+const inDocuments = ['"url":"https://acme.feishu.cn/', '"url":"https://acme.larksuite.com/', '"url":""'];
+
 /** For somebody who tries the application: what is named in a chat gets bound, and feedback an answer. */
 export const obligingAgent: Scenario[] = [
   { when: '"discussion_id":"', steps: answering({ kind: 'document_reply', parent_id: '{discussion_id}' }) },
+  ...inDocuments.map((when) => ({ when, steps: answering({ kind: 'document_reply', parent_id: '{comment_id}' }) })),
   { when: 'batch_id: ', steps: answering({ kind: 'issue_comment' }) },
   {
     when: 'check_connection',

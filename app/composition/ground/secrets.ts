@@ -4,5 +4,6 @@ import type { ProfileView } from '../../lib/contracts/profile.js';
 export function secretsOf(profile: ProfileView | null): (string | undefined)[] {
   if (!profile) return [];
   const tokens = Object.values(profile.gitlab ?? {}).map(({ token }) => token);
-  return [profile.key, profile.feishu?.secret, profile.lark?.secret, ...tokens];
+  const codes = [profile.feishuRegistration?.deviceCode, profile.larkRegistration?.deviceCode];
+  return [profile.key, profile.feishu?.secret, profile.lark?.secret, ...codes, ...tokens];
 }

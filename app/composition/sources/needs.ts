@@ -26,7 +26,7 @@ export interface SourceNeeds {
   // Built later.
   runtimes: Pick<Runtimes, 'access' | 'agent' | 'configure' | 'conversations'>;
   router: Pick<Router, 'api' | 'backgroundApi'>;
-  coordination: Pick<Coordination, 'lifecycle'>;
+  coordination: Pick<Coordination, 'lifecycle' | 'canAuthorizePlatforms'>;
   desktop: Pick<Desktop, 'openURL'>;
 }
 

@@ -15,6 +15,8 @@ export interface OpenPlatformApp {
   bot: string;
   /** What its administrator has granted. */
   scopes: string[];
+  /** What it wants to be told of. */
+  events: string[];
 }
 
 const hex = (bytes: number) => randomBytes(bytes).toString('hex');
@@ -30,10 +32,10 @@ export function createApps({ data }: Store) {
   return {
     apps,
 
-    make({ name, brand, scopes }: Pick<OpenPlatformApp, 'name' | 'brand' | 'scopes'>): OpenPlatformApp {
+    make(wanted: Pick<OpenPlatformApp, 'name' | 'brand' | 'scopes' | 'events'>): OpenPlatformApp {
       // The platform's own event client takes no other form of id.
       const id = `cli_${hex(8)}`;
-      const app = { id, secret: hex(16), name, brand, scopes, tenant: 'acme', bot: `ou_${hex(16)}` };
+      const app = { id, ...wanted, secret: hex(16), tenant: 'acme', bot: `ou_${hex(16)}` };
       return (apps[id] = app);
     },
 

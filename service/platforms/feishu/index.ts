@@ -1,17 +1,26 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
 import { documentProviders, larkProvider } from '../../../app/lib/domain/sources/feishu/provider.js';
 import type { Store } from '../../store.js';
-import type { Site, Visit } from '../index.js';
+import type { Platform, Site, Visit } from '../index.js';
 import { appRoutes, createApps } from './apps.js';
+import { createDocuments } from './documents.js';
+import { createEvents } from './events.js';
 import { createOpenAPI, type OpenRoutes } from './open-api.js';
+import { createRegistrations } from './registration.js';
 
 /** Feishu and Lark: their open platform, which speaks alike on both addresses. */
-export function createFeishu(store: Store): Record<string, Site> {
+export function createFeishu(store: Store): Platform {
   const apps = createApps(store);
+  const events = createEvents(store, apps);
+  const documents = createDocuments(store, apps, events);
+  const registrations = createRegistrations(apps);
   const routes: OpenRoutes = {
     ...appRoutes,
+    ...documents.routes,
   };
   /** Each answers what it knows of the open platform's own address. */
-  const pages: Site[] = [createOpenAPI(apps, routes)];
+  const pages: Site[] = [createOpenAPI(apps, routes), events.endpoint];
 
   async function open(visit: Visit) {
     for (const page of pages) {
@@ -21,5 +30,22 @@ export function createFeishu(store: Store): Record<string, Site> {
     return undefined;
   }
 
-  return Object.fromEntries(documentProviders.map((brand) => [new URL(larkProvider(brand).api).host, open]));
+  const sites = documentProviders.flatMap((brand) => {
+    const { api, accounts } = larkProvider(brand);
+    return [
+      [new URL(api).host, open],
+      [new URL(accounts).host, registrations(brand)],
+    ] as const;
+  });
+
+  return {
+    sites: Object.fromEntries(sites),
+    write: documents.write,
+    accept(request: IncomingMessage, socket: Duplex, head: Buffer) {
+      if (!/^\/platforms\/open\.[\w.]+\/events\?/.test(request.url ?? '')) return false;
+      events.accept(request, socket, head);
+      return true;
+    },
+    disconnect: events.disconnect,
+  };
 }
