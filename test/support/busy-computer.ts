@@ -2,10 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EventList, StoredEvent } from '../../app/lib/contracts/artifacts/event-views.js';
+import { onTestFinished } from 'vitest';
 import { atomicJSON } from '../../app/lib/host/files.js';
-import { localService } from './account.js';
+import { startService } from '../../service/server.js';
 import { installClaude, startOpenClaw } from './agents/agents.js';
 import { agentsIn } from './agents/application.js';
+import { hurriedClock } from './hurried-clock.js';
 import { openApplication, type Place } from './real-application.js';
 import { temporaryFolder } from './temporary.js';
 
@@ -13,7 +15,10 @@ const urls = [1, 2, 3, 4].map((number) => `https://github.com/ann/garden/pull/${
 
 /** A computer on which a user has Tavirn and two agents. Each of them has made two pull requests. */
 export async function busyComputer(desktop: NodeJS.ProcessEnv) {
-  const service = await localService();
+  const state = temporaryFolder();
+  let service = await startService({ state });
+  onTestFinished(() => service.stop());
+  const clock = hurriedClock();
   const home = temporaryFolder();
   const agent = { home, service: service.address };
   const [openclaw, claude] = await Promise.all([startOpenClaw(agent), installClaude(agent)]);
@@ -22,7 +27,7 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
   const note = { hooks: [{ type: 'command', command: `printf '%s\\n' "$(cat)" >>'${heardByClaude}'` }] };
   await atomicJSON(claude.files.settings, { permissions: { allow: ['Bash'] }, hooks: { UserPromptSubmit: [note] } });
 
-  const environment = { ...desktop, ...agentsIn(home) };
+  const environment = { ...desktop, ...agentsIn(home), ...clock.environment };
   const place: Place = { environment, service: service.address, folder: temporaryFolder() };
   const application = await openApplication(place);
   await application.signIn();
@@ -39,7 +44,12 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
   await application.ask('start');
 
   return {
-    ...{ service, home, openclaw, terminal, place, application },
+    ...{ clock, home, openclaw, terminal, place, application },
+    /** Takes the service away, and gives what brings it back. */
+    async loseService() {
+      await service.stop();
+      return async () => void (service = await startService({ state }));
+    },
     /** Somebody writes something about each of the pull requests. */
     comment: () =>
       urls.map((url) => {

@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import { startDesktop } from '../../scripts/desktop.mjs';
@@ -11,8 +12,9 @@ import { foundIn, textOf } from '../support/secrets.js';
 const kills = Number(process.env.TAVIRN_KILLS ?? 16);
 const computers = 4;
 
-/** All that takes part in a delivery, by what its command line says. */
+/** All that takes part in a delivery, by what its command line says. The computer is all of them at once. */
 const roles = {
+  computer: /^/,
   application: /dist\/main\.js$/,
   window: /^gjs /,
   receiver: /receiver\.js .* run /,
@@ -27,6 +29,15 @@ const isBrief = (role: Role) => role === 'run' || role === 'driver';
 const pause = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds));
 const pick = <Item>(items: readonly Item[]) => items[Math.floor(Math.random() * items.length)];
 const eventually = (read: () => unknown, message: string) => expect.poll(read, { timeout: 60_000, message });
+
+/** The system writes a file some time after the program does, and its name some time before or after that. */
+function loseUnsavedRuns(folder: string) {
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => basename(name) === 'pid');
+  for (const run of files.map((name) => dirname(join(folder, name)))) {
+    if (Math.random() < 0.5) rmSync(run, { recursive: true });
+    else for (const name of readdirSync(run)) truncateSync(join(run, name));
+  }
+}
 
 function createUser(computer: BusyComputer) {
   const { openclaw, home, terminal, place } = computer;
@@ -47,17 +58,19 @@ function createUser(computer: BusyComputer) {
     if (!isBrief(role)) await pause(Math.random() * 8000);
     for (const until = Date.now() + 10_000; !inRole(role).length && Date.now() < until;) await pause(10);
     if (isBrief(role)) await pause(Math.random() * 300);
-    const victim = pick(inRole(role));
-    if (!victim || !isRunning(victim.id)) return false;
-    process.kill(victim.id, 'SIGKILL');
-    await allEnded([victim]);
+    const found = inRole(role);
+    const victims = role === 'computer' ? found : [pick(found)].filter((one) => one !== undefined);
+    if (!victims.some(({ id }) => isRunning(id))) return false;
+    for (const { id } of victims) if (isRunning(id)) process.kill(id, 'SIGKILL');
+    await allEnded(victims);
+    if (role === 'computer') loseUnsavedRuns(place.folder);
     await goOn(role);
     return true;
   }
 
   /** Nothing but what anybody would do: open it again, or press start. */
   async function goOn(role: Role) {
-    if (role === 'gateway') await openclaw.start();
+    if (role === 'gateway' || role === 'computer') await openclaw.start();
     if (role === 'receiver') {
       await eventually(async () => (await status()).running, 'that receiving has stopped').toBe(false);
       await application.ask('start');
@@ -68,9 +81,12 @@ function createUser(computer: BusyComputer) {
       process.kill(application.id, 'SIGTERM');
       await allEnded([application]);
     }
-    if (role === 'window' || role === 'application') {
+    if (role === 'window' || role === 'application' || role === 'computer') {
       await application.window.stop();
+      const restoreService = await computer.loseService();
       application = await openApplication(place);
+      await pause(Math.random() * 3000);
+      await restoreService();
     }
     await eventually(async () => (await status()).running, `receiving after the end of the ${role}`).toBe(true);
   }
@@ -88,6 +104,7 @@ function createUser(computer: BusyComputer) {
 
   return {
     async suffer(): Promise<boolean> {
+      computer.clock.setWrong(pick([-60, 0, 60])!);
       written.push(...computer.comment());
       const killed = await kill(pick(Object.keys(roles) as Role[])!);
       await settleDoubts();
