@@ -20,6 +20,26 @@ export const expiredPage = () =>
 
 export const connectedPage = () => page(200, 'Connected', '<p>Return to Tavirn to continue.</p>');
 
+export const refusedPage = () =>
+  page(200, 'Not connected', '<p>Nothing has changed. Return to Tavirn to try again.</p>');
+
+/** One question of a platform, with all that was answered before it. */
+export function stepPage(platform: string, question: string, answered: URLSearchParams): Answer {
+  const earlier = [...answered]
+    .filter(([name]) => name !== 'decision')
+    .map(([name, value]) => `<input type="hidden" name="${escaped(name)}" value="${escaped(value)}">`);
+  return page(
+    200,
+    platform,
+    `<p><b>Tavirn</b> would like to receive the feedback that you get there.</p>
+    <form method="post">
+      ${earlier.join('')}${question}
+      <button name="decision" value="allow">Allow</button>
+      <button name="decision" value="deny" class="quiet" formnovalidate>Not now</button>
+    </form>`,
+  );
+}
+
 export const escaped = (value: string) => value.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 
 export function page(status: number, heading: string, content: string): Answer {
@@ -37,7 +57,8 @@ export function page(status: number, heading: string, content: string): Answer {
     headers: {
       'content-type': 'text/html; charset=utf-8',
       'cache-control': 'no-store',
-      'referrer-policy': 'no-referrer',
+      // Forms then say that they come from here.
+      'referrer-policy': 'same-origin',
       'content-security-policy': policy.join('; '),
     },
     body: `<!doctype html>

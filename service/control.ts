@@ -1,6 +1,6 @@
 import type { ServiceStatus } from '../app/lib/contracts/desktop-status.js';
 import { artifactAt } from './artifact-addresses.js';
-import { connect } from './connections.js';
+import { connect } from './connections/connected.js';
 import type { Fault, Faults } from './faults.js';
 import type { Comment, Feedback } from './feedback.js';
 import type { Platforms } from './platforms/index.js';

@@ -5,7 +5,7 @@ import { accountRoutes } from './account.js';
 import { artifactBindingRoutes } from './artifact-bindings.js';
 import { capabilityRoutes } from './capabilities.js';
 import { createCommentReferences } from './comment-references.js';
-import { createConnections } from './connections.js';
+import { createConnections } from './connections/index.js';
 import { createControl, type Control, type Seen } from './control.js';
 import { deviceRoutes } from './devices.js';
 import { dispatchRoutes } from './dispatches.js';
@@ -73,8 +73,8 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     if (url.pathname === '/connect') return signIn.page(request, url.searchParams);
 
     const call = `${request.method} ${url.pathname}`;
-    if (/^GET \/api\/v1\/connections\/\w+\/begin$/.test(call)) {
-      const page = connections.page(url.searchParams);
+    if (/^(GET|POST) \/api\/v1\/connections\/\w+\/begin$/.test(call)) {
+      const page = await connections.page(request, url);
       await store.save();
       return page;
     }
