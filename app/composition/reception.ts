@@ -6,7 +6,7 @@ import { Failure } from '../lib/contracts/failure.js';
 import type { RulesPolicy } from '../lib/contracts/openclaw/rules.js';
 import { integrationReady } from '../lib/domain/openclaw/integration.js';
 import { composeReceiver, type ReceiverNeeds } from './reception/receiver.js';
-import { composeReminders } from './reception/reminders.js';
+import { composeReminders, type ReminderNeeds } from './reception/reminders.js';
 import { composeSignals, type SignalNeeds } from './reception/signals.js';
 
 interface Dependencies extends ReceiverNeeds, SignalNeeds {
@@ -14,6 +14,7 @@ interface Dependencies extends ReceiverNeeds, SignalNeeds {
   openclaw: ReceiverNeeds['openclaw'] & {
     readonly rules: { query(): Promise<Pick<RulesPolicy, 'providers' | 'rules'>> };
   };
+  sources: ReceiverNeeds['sources'] & ReminderNeeds['sources'];
   runtimes: ReceiverNeeds['runtimes'] & { readonly agent: string };
   desktop: ReceiverNeeds['desktop'] & SignalNeeds['desktop'];
   coordination: ReceiverNeeds['coordination'] &
@@ -22,10 +23,10 @@ interface Dependencies extends ReceiverNeeds, SignalNeeds {
 
 /** Feedback on its way in: the Bridge that delivers it, the signal inbox, reminders, and the set-up that starts it all. */
 export function composeReception(needs: Dependencies) {
-  const { ground, accounts, openclaw, runtimes, router, coordination } = needs;
+  const { ground, accounts, openclaw, sources, runtimes, router, coordination } = needs;
   const { operations } = ground;
   const signals = composeSignals(needs);
-  const reminders = composeReminders({ ground, accounts, router, receiver: () => bridge.receiver });
+  const reminders = composeReminders({ ground, accounts, router, sources, receiver: () => bridge.receiver });
   const bridge: ReturnType<typeof composeReceiver> = composeReceiver({
     ...needs,
     signalReception: signals.reception,

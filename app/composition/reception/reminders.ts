@@ -4,24 +4,27 @@ import {
   type ReminderContext,
 } from '../../lib/application/reception/reminders/notification-settings.js';
 import { createNotifications, type ReminderSender } from '../../lib/application/reception/reminders/reminders.js';
+import type { FeishuReferenceReceiver } from '../../lib/application/sources/feishu/reference-receiver.js';
 import type { ServiceCall } from '../../lib/contracts/account.js';
 import { codeOf, Failure } from '../../lib/contracts/failure.js';
 import type { DisplayLocale, ProfileView } from '../../lib/contracts/profile.js';
 import type { ReminderProfile } from '../../lib/contracts/reception/reminders.js';
 import { historyPartition } from '../../lib/domain/account/account-scope.js';
 import { pick } from '../../lib/domain/facts.js';
+import type { DocumentProvider } from '../../lib/domain/sources/feishu/provider.js';
 import { noticesFolder } from '../../lib/host/events/journal-files.js';
 import { createNotificationProcess } from '../../lib/host/reception/notification-process.js';
 import { assertSecureStorage } from '../../lib/host/secure-storage.js';
 import type { Accounts } from '../account.js';
 import type { Ground } from '../ground.js';
 
-interface Dependencies {
+export interface ReminderNeeds {
   ground: Ground;
   accounts: Accounts;
   // Built later.
   receiver(): Pick<Receiver, 'bridge' | 'stopping' | 'receivingFailure' | 'deviceCapabilities' | 'start' | 'stop'>;
   router: { backgroundApi: ServiceCall };
+  sources: { readonly receivers: Record<DocumentProvider, Pick<FeishuReferenceReceiver, 'publicState'>> };
 }
 
 const reminderProfile = (profile: ProfileView) =>
@@ -31,7 +34,7 @@ const reminderProfile = (profile: ProfileView) =>
   ]) as ReminderProfile;
 
 /** Messages on Feishu and Lark about new events. */
-export function composeReminders({ ground, accounts, receiver, router }: Dependencies) {
+export function composeReminders({ ground, accounts, receiver, router, sources }: ReminderNeeds) {
   const { operations, places, platform, secureStorage, environments, publish, log } = ground;
   const { account, session, contexts } = accounts;
   const folderOf = (owner: ProfileView) => noticesFolder(places.statePath(owner), historyPartition(owner));
@@ -53,8 +56,10 @@ export function composeReminders({ ground, accounts, receiver, router }: Depende
     },
     run: commands.run,
     current: sender,
-    // The app's name comes with its receiver.
-    applicationName: () => undefined,
+    async applicationName(profile, provider) {
+      const { source } = await sources.receivers[provider].publicState(profile);
+      return source?.display_name;
+    },
   });
 
   /** Only what receives may also remind. */

@@ -50,6 +50,7 @@ export const accountErrors = {
   another_device_active: '另一台设备正在接收。请先在那台设备停止接收。',
   local_source_device_mismatch: '此来源由另一台设备接收。请在那台设备上操作。',
   stop_bridge_before_switching_service: '请先停止接收，再切换服务。',
+  channel_operation_in_progress: 'Agent 正在关联或回复，或另一个平台正在设置。请稍后再试。',
   connection_operation_in_progress: '正在处理另一项连接操作，请稍后再试。',
 
   linux_secret_store_unavailable: '系统密钥库不可用。请安装并解锁 GNOME Keyring 或 KWallet，再重新打开 Tavirn。',

@@ -45,6 +45,13 @@ export const feishuErrors = {
   feishu_tenant_permission_required: '飞书应用缺少读取企业信息的权限。请在飞书开放平台开通并发布应用。',
   feishu_tenant_unverified: '无法确认飞书应用属于哪个企业。请核对应用后重新绑定。',
   feishu_permissions_pending: '飞书应用的权限尚未生效。请在飞书开放平台开通所需权限并发布应用。',
+  feishu_tenant_mismatch: '这条评论来自另一个企业。一个飞书应用只接收它所属企业的评论。',
+  feishu_queue_full: '等待上报的飞书评论太多。请检查网络；上报恢复后，飞书会重新发送其余评论。',
+  feishu_reference_unconfirmed: '服务尚未确认收到这条飞书评论。Tavirn 会自动重试。',
+  feishu_reference_failed: '暂时无法连接飞书或 Tavirn 服务。请检查网络；Tavirn 会自动重试。',
+  feishu_invalid_response: '飞书返回了无法识别的内容。请稍后重试。',
+  feishu_object_metadata_unavailable: '应用读不到这份飞书文档。请在文档的分享设置中给应用添加阅读权限。',
+  unsupported_document_url: '这个链接不是可关联的文档地址。请从文档页面重新复制链接。',
   unsupported_document_type: '暂不支持这种文档。请改用文档、电子表格、多维表格、画板或幻灯片。',
 
   feishu_not_configured: '还没有绑定飞书应用。请先在飞书接入中绑定。',

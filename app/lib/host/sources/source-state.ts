@@ -7,7 +7,7 @@ import { openJSON, sealJSON, type SecureEnvelope, type SecureStorage } from '../
 
 type SourceProvider = 'feishu' | 'lark' | 'gitlab';
 type SourceKind = 'local' | 'reference';
-type SourceOwner = Pick<ProfileView, 'baseURL' | 'spaceId' | 'accountId' | 'deviceId' | 'feishu' | 'lark'>;
+export type SourceOwner = Pick<ProfileView, 'baseURL' | 'spaceId' | 'accountId' | 'deviceId' | 'feishu' | 'lark'>;
 
 /** Where a collector keeps its state for one account, device and, for references, platform application. */
 export function sourceStateFile(
@@ -28,7 +28,7 @@ export function sourceStateFile(
 }
 
 interface Dependencies {
-  file: (owner: ProfileView) => string;
+  file: (owner: SourceOwner) => string;
   secureStorage: SecureStorage;
   /** Fails while nothing can be sealed. */
   available: () => Promise<void>;
@@ -39,14 +39,14 @@ interface Dependencies {
 /** The sealed state of a collector, one file an owner. */
 export function createSourceState({ file, secureStorage, available, invalidVersion }: Dependencies) {
   return {
-    async load(owner: ProfileView): Promise<any> {
+    async load(owner: SourceOwner): Promise<any> {
       const text = await readIfPresent(file(owner));
       if (text === null) return null;
       const envelope = JSON.parse(text) as SecureEnvelope | null;
       if (envelope?.version !== 1) throw new Failure(invalidVersion);
       return (await openJSON(secureStorage, envelope)).value;
     },
-    async save(owner: ProfileView, value: unknown): Promise<void> {
+    async save(owner: SourceOwner, value: unknown): Promise<void> {
       await available();
       await atomicJSON(file(owner), await sealJSON(secureStorage, 1, value), { durable: true });
     },

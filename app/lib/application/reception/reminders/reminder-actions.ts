@@ -20,7 +20,7 @@ interface Dependencies {
   run: RunReminder;
   /** Whether messages of this folder are being sent. */
   sending(folder: string): boolean;
-  applicationName(profile: ReminderProfile, provider: ReminderProvider): string | undefined;
+  applicationName(profile: ReminderProfile, provider: ReminderProvider): Promise<string | undefined>;
   now: Now;
 }
 

@@ -13,13 +13,14 @@ interface Facts {
   profile: ReminderProfile;
   notices: readonly Notice[];
   senderActive: boolean;
-  applicationName(profile: ReminderProfile, provider: ReminderProvider): string | undefined;
+  applicationName(profile: ReminderProfile, provider: ReminderProvider): Promise<string | undefined>;
 }
 
 const settled = new Set(['sent', 'failed', 'uncertain']);
 
 /** The policy as the window sees it: without addresses and credentials, with what became of the latest messages. */
-export function reminderStatus({ policy, profile, notices, senderActive, applicationName }: Facts): ReminderStatus {
+export async function reminderStatus(facts: Facts): Promise<ReminderStatus> {
+  const { policy, profile, notices, senderActive, applicationName } = facts;
   const messages = notices
     .flatMap((notice) =>
       notificationResults(notice, senderActive).map((result, index) => ({
@@ -30,6 +31,14 @@ export function reminderStatus({ policy, profile, notices, senderActive, applica
     )
     .filter(({ result }) => settled.has(result.status));
   const { enabled, scope, template = 'detail', targets } = policy;
+  const applications: ReminderStatus['applications'] = [];
+  for (const provider of ['feishu', 'lark'] as const) {
+    const app = profile[provider];
+    if (!app?.secret) continue;
+    const given = await applicationName(profile, provider);
+    const name = given || `已绑定的${providerName(provider)}应用`;
+    applications.push({ id: app.appId, provider, name, generated_name: !given });
+  }
 
   return {
     enabled,
@@ -43,14 +52,7 @@ export function reminderStatus({ policy, profile, notices, senderActive, applica
       blocked: messages.some(({ result, destination }) => result.status === 'uncertain' && destination === key),
       unavailable: !isAvailable(profile, target),
     })),
-    applications: (['feishu', 'lark'] as const).flatMap((provider) => {
-      const app = profile[provider];
-      if (!app?.secret) return [];
-      const name = applicationName(profile, provider);
-      return [
-        { id: app.appId, provider, name: name || `已绑定的${providerName(provider)}应用`, generated_name: !name },
-      ];
-    }),
+    applications,
     recent: messages
       .toSorted((a, b) => timeOf(b.result) - timeOf(a.result))
       .slice(0, 12)

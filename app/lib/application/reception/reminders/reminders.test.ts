@@ -50,7 +50,7 @@ beforeEach(() => {
       return answer ?? {};
     },
     current: () => ({ profile, dir: folder, guard() {}, report: (error) => void reported.push(error) }),
-    applicationName: () => undefined,
+    applicationName: async () => undefined,
     now: clock.now,
     timers: clock.timers,
   });

@@ -31,7 +31,7 @@ interface Dependencies {
   run: RunReminder;
   current(): ReminderSender | null;
   /** What the platform calls the account's own app, where that is known. */
-  applicationName(profile: ReminderProfile, provider: ReminderProvider): string | undefined;
+  applicationName(profile: ReminderProfile, provider: ReminderProvider): Promise<string | undefined>;
   now?: Now;
   timers?: Timers;
 }

@@ -13,6 +13,7 @@ import {
   unboundCommentSignal,
   type CommentReference,
 } from '../../../domain/sources/feishu/reference.js';
+import type { SourceOwner } from '../../../host/sources/source-state.js';
 import { checkPermissions, referenceCode } from './permission-check.js';
 import { createReferenceStates, type ReferenceState, type StoredStates } from './reference-state.js';
 
@@ -94,7 +95,7 @@ export function createFeishuReferenceReceiver(deps: Dependencies) {
   const seconds = () => Math.floor(deps.now() / 1000);
   let current: Run | undefined;
 
-  const isSame = (one: ProfileView, other: ProfileView | null) =>
+  const isSame = (one: SourceOwner, other: SourceOwner | null) =>
     (['baseURL', 'spaceId', 'accountId', 'deviceId'] as const).every((name) => one[name] === other?.[name]) &&
     one[provider]?.appId === other?.[provider]?.appId;
   const isActive = (run: Run) => run === current && isSame(run.owner, deps.getProfile());
@@ -263,7 +264,7 @@ export function createFeishuReferenceReceiver(deps: Dependencies) {
   return {
     verify,
 
-    async publicState(owner: ProfileView): Promise<{
+    async publicState(owner: SourceOwner): Promise<{
       source?: DocumentSource;
       documents: ReferenceState['documents'];
     }> {

@@ -1,8 +1,8 @@
-import type { ProfileView } from '../../../contracts/profile.js';
 import type { DocumentSource } from '../../../contracts/sources/connections-state.js';
 import { createSerialQueue } from '../../../domain/serial-queue.js';
 import type { FeishuObject } from '../../../domain/sources/feishu/documents.js';
 import type { CommentReference } from '../../../domain/sources/feishu/reference.js';
+import type { SourceOwner } from '../../../host/sources/source-state.js';
 
 /** What a receiver keeps, sealed, for one account, device and app. */
 export interface ReferenceState {
@@ -21,22 +21,22 @@ export interface ReferenceState {
 }
 
 export interface StoredStates {
-  load(owner: ProfileView): Promise<any>;
-  save(owner: ProfileView, state: ReferenceState): Promise<void>;
+  load(owner: SourceOwner): Promise<any>;
+  save(owner: SourceOwner, state: ReferenceState): Promise<void>;
 }
 
 /** One change after another, each on disk before it counts. Nothing slow may be added here: events wait for it. */
 export function createReferenceStates({ load, save }: StoredStates) {
   const queue = createSerialQueue();
 
-  async function read(owner: ProfileView): Promise<ReferenceState> {
+  async function read(owner: SourceOwner): Promise<ReferenceState> {
     return { queue: [], recent: {}, documents: {}, ...((await load(owner)) as Partial<ReferenceState> | null) };
   }
 
   return {
     read,
     /** A change that gives nothing leaves the file alone. */
-    change: (owner: ProfileView, change: (state: ReferenceState) => ReferenceState | undefined) =>
+    change: (owner: SourceOwner, change: (state: ReferenceState) => ReferenceState | undefined) =>
       queue.add(async () => {
         const next = change(await read(owner));
         if (next) await save(owner, next);
