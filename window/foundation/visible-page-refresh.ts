@@ -8,6 +8,8 @@ interface Options {
   concerned(type: ChangeType): boolean;
   /** Until then the refresh waits. */
   wanted?(): boolean;
+  /** Milliseconds that hints wait after a refresh, for one that reads much. */
+  pause?: number;
 }
 
 /**
@@ -17,23 +19,29 @@ interface Options {
 export function useVisiblePageRefresh(
   page: PageName,
   refresh: () => Promise<unknown>,
-  { concerned, wanted = () => true }: Options,
+  { concerned, wanted = () => true, pause = 0 }: Options,
 ): () => void {
   const { api, state, pageVisible } = useStore();
   let mounted = false;
   let pending = false;
   let running = false;
   let release: (() => void) | undefined;
+  let rest: ReturnType<typeof setTimeout> | undefined;
 
   async function check() {
-    if (!mounted || !pending || running || !pageVisible(page) || !wanted()) return;
+    if (!mounted || !pending || running || rest || !pageVisible(page) || !wanted()) return;
     pending = false;
     running = true;
     try {
       await refresh();
     } finally {
       running = false;
-      if (pending) look();
+      if (pause && mounted) {
+        rest = setTimeout(() => {
+          rest = undefined;
+          look();
+        }, pause);
+      } else if (pending) look();
     }
   }
 
@@ -57,9 +65,14 @@ export function useVisiblePageRefresh(
   onUnmounted(() => {
     mounted = false;
     pending = false;
+    clearTimeout(rest);
     release?.();
     document.removeEventListener('visibilitychange', look);
   });
 
-  return request;
+  return function now() {
+    clearTimeout(rest);
+    rest = undefined;
+    request();
+  };
 }

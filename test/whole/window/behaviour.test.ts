@@ -222,3 +222,38 @@ test('the sidebar closes and opens by keyboard, and is out of reach while it is 
   await expect.poll(focused).toBe('Collapse sidebar');
   await page.close();
 });
+
+test('typed rules are still there after a look at another page, until they are saved', async () => {
+  const { page } = await built().open('state=openclaw&locale=en');
+  const rules = page.locator('textarea');
+  const open = async () => {
+    await page.getByRole('button', { name: 'Agents', exact: true }).click();
+    await page.locator('[data-integration=openclaw]').click();
+    await page.getByRole('button', { name: 'View rules' }).click();
+    await rules.waitFor();
+  };
+  await open();
+  await rules.fill('Be kind.');
+  await page.getByRole('button', { name: 'Event history' }).click();
+  await open();
+  expect(await rules.inputValue()).toBe('Be kind.');
+  await page.close();
+});
+
+test('the next page of events begins at its head, with the buttons still under the pointer', async () => {
+  const { page } = await built().open('state=home&locale=en', { viewport: { width: 820, height: 620 } });
+  await page.getByRole('button', { name: 'Event history' }).press('Enter');
+  await page.locator('[data-row]').first().waitFor();
+  // By key, the reader goes on at the page's name.
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Event history');
+  await page.locator('[data-row]').last().scrollIntoViewIfNeeded();
+  const next = page.getByRole('button', { name: 'Next Page' });
+  const place = async () => (await next.boundingBox())!.y;
+  const before = await place();
+  await next.click();
+  await page.getByText('Page 2').waitFor();
+  await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThanOrEqual(1);
+  const top = async (selector: string) => (await page.locator(selector).first().boundingBox())!.y;
+  expect(await top('[data-row]')).toBeGreaterThanOrEqual(await top('.page-area'));
+  await page.close();
+});

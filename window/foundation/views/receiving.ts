@@ -6,23 +6,26 @@ export type Tone = 'success' | 'warning' | 'danger' | 'neutral';
 export interface Label {
   text: string;
   tone: Tone;
+  /** It goes on by itself. */
+  underway?: boolean;
 }
 
 const label = (text: string, tone: Tone): Label => ({ text, tone });
+const underway = (text: string, tone: Tone): Label => ({ text, tone, underway: true });
 
 export function receivingBadge(status: Partial<FullStatus>): Label {
   const off = status.stoppedByUser ? '接收已停止' : '未启用接收';
-  if (status.quitting) return label('正在退出', 'warning');
-  if (status.stopping || (status.receivingFailure && status.running)) return label('正在停止', 'warning');
-  if (status.starting) return label(status.receivingRetry ? '正在重连' : '正在连接', 'warning');
+  if (status.quitting) return underway('正在退出', 'warning');
+  if (status.stopping || (status.receivingFailure && status.running)) return underway('正在停止', 'warning');
+  if (status.starting) return underway(status.receivingRetry ? '正在重连' : '正在连接', 'warning');
   if (status.receivingFailure || status.runtimeError || status.credentialError) return label('需要处理', 'danger');
-  if (status.paused) return status.running ? label('正在停止', 'warning') : label(off, 'neutral');
+  if (status.paused) return status.running ? underway('正在停止', 'warning') : label(off, 'neutral');
   const degraded = status.running && status.pushState === 'degraded';
-  if (status.reconnecting || status.receivingRetry || degraded) return label('正在重连', 'warning');
+  if (status.reconnecting || status.receivingRetry || degraded) return underway('正在重连', 'warning');
   if (receptionReady(status)) return label('正在接收', 'success');
-  if (status.running) return label('正在连接', 'warning');
+  if (status.running) return underway('正在连接', 'warning');
   // It starts by itself once the login is confirmed.
-  if (status.loginChecking && status.onboardingComplete) return label('正在连接', 'neutral');
+  if (status.loginChecking && status.onboardingComplete) return underway('正在连接', 'neutral');
   return label(status.connected ? off : '尚未连接', 'neutral');
 }
 

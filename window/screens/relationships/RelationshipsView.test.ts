@@ -43,8 +43,8 @@ test('a change leaves everything that was read where it is, and comes with one r
   // Whoever had read to the end still sees the end.
   expect([rows().length, text().includes('Load more records')]).toEqual([97, false]);
   expect(document.querySelector('[role=dialog]')).not.toBeNull();
-  // Twice four pages: what the first hint asked for, and once more for all the others.
-  expect(requests().length - before).toBe(8);
+  // Twice four pages: what the first hint asked for, and a while later once more for all the others.
+  await expect.poll(() => requests().length - before).toBe(8);
 });
 
 test('more can be read although records have changed, and a page that is gone is not lost', async () => {
