@@ -21,6 +21,8 @@ const offered = {
   collaborationSignalVersion: 1,
   gmailSignalsVersion: 1,
   systemShareVersion: 1,
+  browserReviewVersion: 1,
+  localReviewVersion: 1,
   runtimeRoutingVersion: 1,
   runtimes: ['openclaw', 'claude-code', 'codex', 'hermes', 'deepseek-harness', 'opencode'],
   gitlabReferenceVersion: 1,

@@ -5,6 +5,7 @@ import type { Fault, Faults } from './faults.js';
 import type { Comment, Feedback } from './feedback.js';
 import type { Platforms } from './platforms/index.js';
 import type { Push } from './push.js';
+import type { Reviews } from './reviews/index.js';
 import { newAccount, type Account, type Store } from './store.js';
 
 export interface Seen {
@@ -23,6 +24,7 @@ interface Parts {
   push: Push;
   feedback: Feedback;
   platforms: Platforms;
+  reviews: Reviews;
   issueKey: (account: Account) => string;
 }
 
@@ -30,7 +32,7 @@ interface Parts {
  * What tests and curious people change behind the desktop's back; over HTTP it is POST /control/<name>.
  * All of it concerns the account in the browser.
  */
-export function createControl({ store: { data }, faults, seen, push, feedback, platforms, issueKey }: Parts) {
+export function createControl({ store: { data }, faults, seen, push, feedback, platforms, reviews, issueKey }: Parts) {
   const current = () => data.accounts.find(({ user }) => user.id === data.visitor)!;
   const mine = ({ account }: { account: string }) => account === data.visitor;
 
@@ -52,6 +54,9 @@ export function createControl({ store: { data }, faults, seen, push, feedback, p
 
     /** What somebody writes about an artifact. */
     comment: (written: Comment) => platforms.write(written) ?? feedback.comment(current(), written),
+
+    /** What an invited person says about a website. */
+    remark: reviews.remark,
 
     /** The latest calls under /api, oldest first. */
     seen: () => [...seen],

@@ -5,7 +5,7 @@ import type { Account, Key } from './store.js';
 export interface Answer {
   status: number;
   headers: Record<string, string>;
-  body: string;
+  body: string | Buffer;
 }
 
 /** One call of a desktop that showed a valid key. */
@@ -21,6 +21,8 @@ export interface Call {
   device: string;
   /** The one in the path, '' without one. */
   id: string;
+  /** That of a part of it, such as a remark of a round, '' without one. */
+  partId: string;
 }
 
 /** By method and path, such as "GET /api/v1/account". What a handler returns is answered as JSON. */
@@ -38,7 +40,9 @@ export function check(condition: unknown, code: string, status = 400): asserts c
   if (!condition) throw refuse(status, code);
 }
 
-export async function readBody(request: IncomingMessage, limit = 1024 * 1024): Promise<string> {
+export const readBody = async (request: IncomingMessage) => (await readBytes(request)).toString();
+
+export async function readBytes(request: IncomingMessage, limit = 1024 * 1024): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {
@@ -46,7 +50,7 @@ export async function readBody(request: IncomingMessage, limit = 1024 * 1024): P
     if (size > limit) throw refuse(413, 'request_too_large');
     chunks.push(chunk);
   }
-  return Buffer.concat(chunks).toString();
+  return Buffer.concat(chunks);
 }
 
 /** Only JSON sent as such: a page in the browser can't send that to another origin unasked. */

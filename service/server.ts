@@ -14,6 +14,7 @@ import { createFeedback } from './feedback.js';
 import { check, json, readJSON, type Answer, type Call, type Routes } from './http.js';
 import { createPlatforms } from './platforms/index.js';
 import { createPush } from './push.js';
+import { createReviews } from './reviews/index.js';
 import { createSignIn, hashKey, type OpenCall } from './sign-in.js';
 import { signalRoutes } from './signals.js';
 import { openStore } from './store.js';
@@ -44,8 +45,9 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const push = createPush();
   const feedback = createFeedback(store, push);
   const references = createCommentReferences(push);
-  const platforms = createPlatforms(store);
-  const control = createControl({ store, faults, seen, push, feedback, platforms, issueKey: signIn.issueKey });
+  const reviews = createReviews(store, push);
+  const platforms = createPlatforms(store, reviews);
+  const control = createControl({ store, faults, seen, push, feedback, platforms, reviews, issueKey: signIn.issueKey });
 
   const open: Routes<OpenCall> = signIn.routes;
   const routes: Routes = {
@@ -58,6 +60,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     ...signalRoutes(),
     ...dispatchRoutes(),
     ...push.routes,
+    ...reviews.routes,
   };
 
   async function answer(request: IncomingMessage): Promise<Answer | 'drop'> {
@@ -67,6 +70,11 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     const url = new URL(`http://${host}${request.url}`);
     if (url.pathname.startsWith('/platforms/')) {
       const page = await platforms.answer(request, url);
+      await store.save();
+      return page;
+    }
+    if (url.pathname.startsWith('/collaborate/')) {
+      const page = await reviews.page(request, url);
       await store.save();
       return page;
     }
@@ -112,11 +120,15 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     const caller = identify(request);
     const device = header(request, 'x-tavirn-device');
     check(/^[\w-]{0,128}$/.test(device), 'invalid_device');
-    // One id in the path, as in "POST /api/v1/dispatches/:id/resolve".
-    const [, id = ''] = /\/([0-9a-f]{32})(?=\/|$)/.exec(call) ?? [];
-    const route = id ? call.replace(id, ':id') : call;
+    // As in "POST /api/v1/dispatches/:id/resolve".
+    const ids: string[] = [];
+    const route = call.replace(/(?<=\/)([0-9a-f]{32}|[0-9a-f]{48})(?=\/|$)/g, (id) => {
+      ids.push(id);
+      return ':id';
+    });
+    const [id = '', partId = ''] = ids;
     check(Object.hasOwn(routes, route), 'not_found', 404);
-    return routes[route]!({ ...caller, device, id, data: input, query: url.searchParams, origin: url.origin });
+    return routes[route]!({ ...caller, device, id, partId, data: input, query: url.searchParams, origin: url.origin });
   }
 
   function identify(request: IncomingMessage): Pick<Call, 'key' | 'account'> {

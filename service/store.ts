@@ -10,6 +10,7 @@ import type { Documents } from './platforms/feishu/documents.js';
 import type { AppEvent } from './platforms/feishu/events.js';
 import type { Binding, Reply } from './artifact-bindings.js';
 import type { CommentReference } from './comment-references.js';
+import type { ReviewRound } from './reviews/rounds.js';
 
 /** Everything the service knows. It is plain JSON, so that a folder can keep it across restarts. */
 export interface ServiceData {
@@ -48,6 +49,7 @@ export interface Account {
   references?: CommentReference[];
   signals?: Signal[];
   tasks?: Task[];
+  reviews?: ReviewRound[];
   defaultContact?: string;
   notificationsEnabled?: boolean;
   /** Where feedback is handed to agents: in the cloud, or by the computers themselves. */
@@ -94,6 +96,8 @@ export interface Task {
 }
 
 export interface Store {
+  /** For what is no JSON. None: everything goes with the service. */
+  readonly folder?: string;
   readonly data: ServiceData;
   /** Resolves when everything up to now is in the folder; at once without one. */
   save(): Promise<void>;
@@ -105,6 +109,7 @@ export async function openStore(folder?: string): Promise<Store> {
   const data = (await read(file)) ?? newData();
   let saved: Promise<void> = Promise.resolve();
   return {
+    folder,
     data,
     save: () => (saved = saved.catch(() => {}).then(() => atomicJSON(file, data))),
   };

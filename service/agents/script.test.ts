@@ -34,3 +34,27 @@ test('answers feedback as it was told to, with what earlier steps gave it', asyn
   expect(refused).toMatchObject([{ answer: {} }, { error: 'this reply may not be sent' }]);
   expect(posted).toHaveLength(1);
 });
+
+test('invites people to a website, looks at their pictures, and reports what it saw on their page', async () => {
+  const calls: unknown[] = [];
+  const hands = {
+    async callTool(_name: string, input: Record<string, unknown>) {
+      calls.push(input);
+      return { url: 'https://picture.example' };
+    },
+    post: async () => {},
+  };
+  await followScript(obligingAgent, 'Invite people to look at https://garden.example.', hands);
+  const remark = { author: 'Ana', text: 'Larger', url: 'https://garden.example/roses' };
+  const feedback = `New feedback on the website Garden https://garden.example/, which this conversation has up for review.
+---
+${JSON.stringify([remark])}
+---
+Handle it. tavirn_reply review_image gives it. At the end call tavirn_reply review_result. batch_id: ${batch}`;
+  await followScript(obligingAgent, feedback, hands);
+  expect(calls).toMatchObject([
+    { action: 'review', url: 'https://garden.example' },
+    { action: 'review_image', batch_id: batch },
+    { action: 'review_result', batch_id: batch, status: 'completed', verified_url: remark.url },
+  ]);
+});

@@ -1,4 +1,7 @@
-/** What a scripted agent does. The first scenario whose `when` stands in the message counts; without one it does nothing. */
+/**
+ * What a scripted agent does. The first scenario whose `when` stands in the message, in capitals or not, counts; without
+ * one it does nothing.
+ */
 export interface Scenario {
   when: string;
   steps: Step[];
@@ -6,7 +9,7 @@ export interface Scenario {
 
 /**
  * Texts may hold names in braces, such as "{batch_id}". They stand for what the message says ("batch_id: …", its first
- * address as "url", the first comment's members) and for the members of earlier answers.
+ * address as "url", the first comment's members and its address as "page") and for the members of earlier answers.
  */
 export type Step =
   | { tool: string; input: Record<string, unknown> }
@@ -38,7 +41,8 @@ interface Hands {
 
 /** Like an agent that gives up at the first step that fails, and tells about it. */
 export async function followScript(script: readonly Scenario[], message: string, hands: Hands): Promise<TakenStep[]> {
-  const { steps = [] } = script.find(({ when }) => message.includes(when)) ?? {};
+  const heard = message.toLowerCase();
+  const { steps = [] } = script.find(({ when }) => heard.includes(when.toLowerCase())) ?? {};
   const values = valuesIn(message);
   const taken: TakenStep[] = [];
   let prepared: Record<string, unknown> = {};
@@ -85,12 +89,13 @@ function valuesIn(message: string): Record<string, unknown> {
   const rest = message.replace(feedback, '');
   const [url = ''] = /https?:\/\/[^\s,，<>"]+/.exec(rest) ?? [];
   const named = [...rest.matchAll(/(\w+): ([\w-]+)/g)].map(([, name, value]) => [name, value]);
-  return { ...firstOf(feedback), ...Object.fromEntries(named), url: url.replace(/[.;:)]+$/, '') };
+  const first = firstOf(feedback);
+  return { ...first, page: first.url, ...Object.fromEntries(named), url: url.replace(/[.;:)]+$/, '') };
 }
 
-function firstOf(list: string): object {
+function firstOf(list: string): Record<string, unknown> {
   try {
-    return (JSON.parse(list) as object[])[0] ?? {};
+    return (JSON.parse(list) as Record<string, unknown>[])[0] ?? {};
   } catch {
     return {};
   }
@@ -118,9 +123,21 @@ const answering = (reply: { kind: string; parent_id?: string }): Step[] => {
 
 /** As feedback says where it stands. Whiteboards have no address. */
 const inDocuments = ['"url":"https://acme.feishu.cn/', '"url":"https://acme.larksuite.com/', '"url":""'];
+const onReview = (input: Record<string, string>): Step => ({
+  tool: 'tavirn_reply',
+  input: { batch_id: '{batch_id}', ...input },
+});
+const reviewed = onReview({
+  action: 'review_result',
+  status: 'completed',
+  summary: 'Thank you. I have changed what you asked for, and looked at the page again.',
+  verified_url: '{page}',
+});
 
 /** For somebody who tries the application: what is named in a chat gets bound, and feedback an answer. */
 export const obligingAgent: Scenario[] = [
+  { when: 'tavirn_reply review_image', steps: [onReview({ action: 'review_image' }), reviewed] },
+  { when: 'tavirn_reply review_result', steps: [reviewed] },
   { when: '"discussion_id":"', steps: answering({ kind: 'document_reply', parent_id: '{discussion_id}' }) },
   ...inDocuments.map((when) => ({ when, steps: answering({ kind: 'document_reply', parent_id: '{comment_id}' }) })),
   { when: 'batch_id: ', steps: answering({ kind: 'issue_comment' }) },
@@ -128,5 +145,6 @@ export const obligingAgent: Scenario[] = [
     when: 'check_connection',
     steps: [{ tool: 'tavirn_origin', input: { action: 'check_connection', request_id: '{request_id}' } }],
   },
+  { when: 'invite', steps: [{ tool: 'tavirn_origin', input: { action: 'review', url: '{url}' } }] },
   { when: 'https://', steps: [{ tool: 'tavirn_origin', input: { action: 'bind', url: '{url}' } }] },
 ];

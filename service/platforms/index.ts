@@ -35,8 +35,8 @@ export interface Platform {
 }
 
 /** The platforms that people work on, played on this computer: /platforms/HOST/… stands for https://HOST/… */
-export function createPlatforms(store: Store) {
-  const platforms: Platform[] = [createFeishu(store)];
+export function createPlatforms(store: Store, ...others: Platform[]) {
+  const platforms: Platform[] = [createFeishu(store), ...others];
   const sites: Record<string, Site> = Object.assign({}, ...platforms.map((platform) => platform.sites));
 
   return {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { gunzipSync } from 'node:zlib';
 import { larkProvider, type DocumentProvider } from '../../../app/lib/domain/sources/feishu/provider.js';
-import { escaped, page } from '../../connect-page.js';
+import { escaped, page } from '../../page.js';
 import { check, json, readBody, type Answer } from '../../http.js';
 import type { Visit } from '../index.js';
 import type { Apps, OpenPlatformApp } from './apps.js';
