@@ -1,6 +1,14 @@
+import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
+import type { DocumentSource } from '../../app/lib/contracts/sources/connections-state.js';
 import type { ReceiverAppState } from '../../app/lib/contracts/sources/receiver-apps.js';
-import { connectedOpenClaw } from '../support/agents/application.js';
+import { agentsIn, connectedOpenClaw } from '../support/agents/application.js';
+import { startApplicationProcess, type ApplicationOptions } from '../support/application.js';
+import { placeBridge } from '../support/programs.js';
+import { testVault } from '../support/vault.js';
+
+const patience = { timeout: 30_000 };
+const ready: DocumentSource = { status: 'ready', connection: 'connected' };
 
 /** Says yes to the code in the picture, as a phone does. */
 async function agree(service: { address: string }, { verificationURL }: ReceiverAppState) {
@@ -9,24 +17,64 @@ async function agree(service: { address: string }, { verificationURL }: Receiver
   expect(page.status, await page.text()).toBe(200);
 }
 
-test.each([
-  ['feishu', 'https://acme.feishu.cn/docx/Garden7'],
-  ['lark', 'https://acme.larksuite.com/wiki/Garden7'],
-] as const)('a comment on %s comes back into the conversation that wrote the document', async (provider, url) => {
-  const { service, openclaw, application } = await connectedOpenClaw();
-  const { tavirn } = application;
-  const setup = tavirn[`${provider}Setup`];
-  await tavirn.start();
+/** A conversation looks after the document, and comments on it can come. */
+async function boundDocument(provider: 'feishu' | 'lark', url: string, options?: Partial<ApplicationOptions>) {
+  const computer = await connectedOpenClaw(options);
+  const { service, openclaw, application } = computer;
+  const setup = application.tavirn[`${provider}Setup`];
+  await application.tavirn.start();
   const begun = await setup({ action: 'begin' });
   expect(begun).toMatchObject({ pending: true, configured: false, qr: expect.stringMatching(/^data:image/) });
   await agree(service, begun);
-  const source = async () => (await setup({ action: 'status' })).source;
-  await expect.poll(source, { timeout: 20_000 }).toMatchObject({ status: 'ready', connection: 'connected' });
+  await expect.poll(async () => (await setup({ action: 'status' })).source, patience).toMatchObject(ready);
 
   const chat = await openclaw.open({ name: 'garden' });
   const { steps } = await openclaw.say(chat, `Look after ${url}`);
   expect(steps).toMatchObject([{ answer: { status: 'verified' } }]);
+  return { ...computer, chat };
+}
+
+test.each([
+  ['feishu', 'https://acme.feishu.cn/docx/Garden7'],
+  ['lark', 'https://acme.larksuite.com/wiki/Garden7'],
+] as const)('a comment on %s comes back into the conversation that wrote the document', async (provider, url) => {
+  const { service, openclaw, chat } = await boundDocument(provider, url);
   service.control.comment({ url, text: 'Please water the roses.' });
   const delivered = async () => (await openclaw.transcript(chat))[1]?.steps.at(-1);
-  await expect.poll(delivered, { timeout: 20_000 }).toMatchObject({ answer: { status: 'complete' } });
+  await expect.poll(delivered, patience).toMatchObject({ answer: { status: 'complete' } });
+});
+
+test('killed before or after the service has heard of a comment, the application delivers it, and once', async () => {
+  const url = 'https://acme.feishu.cn/docx/Garden7';
+  const vaultKey = randomBytes(32);
+  const { service, openclaw, application, chat } = await boundDocument('feishu', url, { vault: testVault(vaultKey) });
+  await application.quit();
+  const begin = async () => {
+    const next = await startApplicationProcess(service, application.dataFolder, vaultKey, agentsIn(openclaw.home));
+    await placeBridge(next.applicationFolder);
+    await next.ask('start');
+    return next;
+  };
+
+  const path = '/api/v1/feishu/comment-references';
+  const cutOff = await begin();
+  service.control.fail({ path, fault: { status: 503, body: '{}' } });
+  const refused = service.control.comment({ url, text: 'Please water the roses.' });
+  const reports = () => service.control.seen().filter(({ call }) => call.endsWith(path)).length;
+  await expect.poll(reports, patience).toBe(1);
+  const held = service.control.hold({ path });
+  const heard = service.control.comment({ url, text: 'And the tulips.' });
+  await held.reached;
+  await cutOff.stop();
+  held.release();
+
+  await begin();
+  const told = async () => {
+    const messages = (await openclaw.transcript(chat)).map(({ message }) => message).join('\n');
+    return [refused, heard].map(({ id }) => messages.split(`Read comment ${id}`).length - 1);
+  };
+  await expect.poll(told, patience).toEqual([1, 1]);
+  // Both were reported again by then.
+  await expect.poll(reports, patience).toBeGreaterThanOrEqual(4);
+  expect(await told()).toEqual([1, 1]);
 });
