@@ -26,8 +26,10 @@ export async function bundle(script: string, folder: string): Promise<string> {
 
 export type StoreProcess = ChildProcessByStdio<null, Readable, null>;
 
-export function start(script: string, task: object): StoreProcess {
-  const child = spawn(process.execPath, [script, JSON.stringify(task)], { stdio: ['ignore', 'pipe', 'inherit'] });
+export const start = (script: string, task: object): StoreProcess => startWith(script, JSON.stringify(task));
+
+export function startWith(script: string, ...args: string[]): StoreProcess {
+  const child = spawn(process.execPath, [script, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
   onTestFinished(() => killed(child));
   return child;
 }
