@@ -2,6 +2,7 @@ import type { Component } from 'vue';
 import type { Capabilities } from '../../../app/lib/contracts/account.js';
 import { platformCatalog } from '../../foundation/catalogues.js';
 import { fillTranslated, localize } from '../../foundation/translation.js';
+import CloudSourceSetup from './cloud/CloudSourceSetup.vue';
 import { offersGmail, offersGoogle, offersWorkspaceSource } from './catalogue.js';
 
 /** What a panel may want to be told by the page around it. */
@@ -40,6 +41,7 @@ const comments = (id: string) => () =>
 
 function cloudSource(id: string, offered: (capabilities: Partial<Capabilities>) => boolean): PlatformPage {
   return {
+    panel: CloudSourceSetup,
     inputs: ({ capabilities, connected, busy, scope }) => ({
       ...{ provider: id, available: offered(capabilities), connected, busy },
       ...(id !== 'google' && { ...scope, inlineReceivingScope: hasInlineScope(id) }),

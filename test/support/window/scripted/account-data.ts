@@ -13,7 +13,10 @@ export const capabilities = {
   runtimeRoutingVersion: 1,
   runtimes: ['openclaw', 'codex'],
   googleDocsFeedbackVersion: 3,
-  providers: [],
+  providers: ['linear', 'clickup', 'bitbucket', 'frameio', 'websub'],
+  gmailSignalsVersion: 1,
+  ...{ desktopConnectionsVersion: 1, workspaceSignalsVersion: 1, batchSourcesVersion: 1 },
+  ...{ workspaceSelectionVersion: 1, linearTeamScopeVersion: 1 },
 };
 
 export const snapshot = {

@@ -1,9 +1,11 @@
 import { requestNames, type TavirnBridge } from '../../../../app/window-bridge/requests.js';
 import type { AppChange, ChangeType } from '../../../../app/lib/contracts/app-change.js';
+import type { ConnectionsState } from '../../../../app/lib/contracts/sources/connections-state.js';
 import type { DesktopStatus } from '../../../../app/lib/contracts/desktop-status.js';
 import type { Preferences } from '../../../../app/lib/contracts/preferences.js';
 import * as data from './account-data.js';
 import { integration, pluginDiagnostics, scriptedAgents } from './agent-data.js';
+import { scriptedClouds } from './cloud-data.js';
 import { eventDetail, eventPage } from './event-data.js';
 import { scriptedRelationships } from './relationship-data.js';
 import { newAccount, windowStates, type WindowStateName } from './states.js';
@@ -31,6 +33,8 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
   const isNew = state === 'quickstart';
   const relationships = scriptedRelationships(isNew ? 0 : undefined);
   const agents = scriptedAgents();
+  const snapshot: ConnectionsState = isNew ? {} : structuredClone(data.snapshot);
+  const clouds = scriptedClouds(snapshot);
   let sequence = 0;
   /** What has to wait until the login is confirmed. */
   const waiting: (() => void)[] = [];
@@ -51,7 +55,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
   }
 
   const endpoints: Record<string, unknown> = {
-    '/api/v1/state': isNew ? {} : data.snapshot,
+    '/api/v1/state': snapshot,
     '/api/v1/capabilities': data.capabilities,
     '/api/v1/usage': isNew ? { ...data.usage, usage: { events: 0 } } : data.usage,
   };
@@ -65,7 +69,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
       // The whole list follows every change of an installation.
       return input!.action === 'update' && 'runtimes' in status ? status.runtimes : agents(input!);
     }
-    return endpoints[pathname] ?? fail('not_found');
+    return clouds.api(pathname, input) ?? endpoints[pathname] ?? fail('not_found');
   }
 
   const given: { [Name in keyof TavirnBridge]?: (...args: any[]) => unknown } = {
@@ -93,7 +97,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
       return { capabilities: data.capabilities };
     },
     quit: () => ({ quitting: true }),
-    openURL: () => undefined,
+    openURL: (url: string) => clouds.opened(url),
     copy: () => ({ ok: true }),
     update: () => ({ state: 'idle', manual: true, message: '当前版本已是最新。' }),
     storage: () => data.storage,

@@ -1,0 +1,75 @@
+import { computed, onScopeDispose, ref } from 'vue';
+import type {
+  CloudProvider,
+  DesktopConnectionAnswers,
+  DesktopOperation,
+  ReceivingScope,
+} from '../../../../app/lib/contracts/sources/desktop-connections.js';
+import type { Connection } from '../../../../app/lib/contracts/sources/connections-state.js';
+import { errorText } from '../../../foundation/errors.js';
+import type { Store } from '../../../foundation/store.js';
+import { localize } from '../../../foundation/translation.js';
+import { visibleScopes } from './texts.js';
+
+interface Deps {
+  provider: CloudProvider;
+  store: Store;
+  /** The service offers the source. */
+  offered(): boolean;
+  /** The connections are being read. */
+  reading(): boolean;
+}
+
+/** What all parts of a cloud source's panel share: its requests, one step at a time, and its connection. */
+export function useCloudPanel({ provider, store, offered, reading }: Deps) {
+  const { api, state, notify, generation, refreshConnections, loadInitialState } = store;
+  const begun = generation();
+  let open = true;
+  onScopeDispose(() => (open = false));
+  /** Another login has a panel of its own, so whatever arrives after this one belongs to nobody. */
+  const current = () => open && begun === generation();
+
+  const ask = <Operation extends DesktopOperation>(operation: Operation, body: object = {}) =>
+    api.api(`/api/v1/connections/desktop/${provider}/${operation}`, body) as Promise<
+      DesktopConnectionAnswers[Operation]
+    >;
+
+  const fail = (error: unknown) => void (current() && notify.error(localize(errorText(error))));
+
+  /** What is being done, or ''. */
+  const working = ref('');
+  async function run(name: string, step: () => Promise<unknown>) {
+    if (working.value || !current()) return;
+    working.value = name;
+    try {
+      await step();
+    } catch (error) {
+      fail(error);
+    } finally {
+      working.value = '';
+    }
+  }
+
+  /** What was done stands, also if this fails: the page around the panel tells of that. */
+  async function refresh() {
+    if (!current()) return;
+    const read = state.errors.capabilities
+      ? loadInitialState()
+      : refreshConnections({ force: true, invalidated: true });
+    await read.catch(() => {});
+  }
+
+  const connection = computed<Connection>(() => state.snapshot?.connections?.[provider] ?? {});
+  const scopes = computed(() => (connection.value.scopes ?? []) as readonly ReceivingScope[]);
+  const available = computed(() => offered() && state.capabilities.desktopConnectionsVersion === 1);
+  const offers = (feature: string) => state.capabilities[feature] === 1;
+
+  return {
+    ...{ provider, current, ask, fail, working, run, refresh, connection, scopes, available, offers },
+    shownScopes: computed(() => visibleScopes(provider, scopes.value)),
+    disabled: computed(() => !available.value || reading() || working.value !== ''),
+    reading: computed(reading),
+  };
+}
+
+export type CloudPanel = ReturnType<typeof useCloudPanel>;
