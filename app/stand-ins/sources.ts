@@ -1,17 +1,7 @@
-import { nothing, nothingAsync, notYet } from './not-yet.js';
+import { notYet } from './not-yet.js';
 
-/** Feishu, Lark, self-managed GitLab and the notifications of this computer. */
+/** The notifications of this computer, and what is shared on it. */
 
-export const createGitlabConfiguration = () => ({ execute: notYet });
-export const createGitlabReceiver = () => ({
-  start: nothing,
-  stop: nothingAsync,
-  publicState: async () => ({}),
-  /** An enabled one would admit plain HTTP links to its instance. */
-  credentials: (..._args: unknown[]): { enabled: boolean } | undefined => undefined,
-  resolve: notYet,
-  verify: notYet,
-});
 export const notificationReaders = {
   sources: { 'mac-notifications': notYet, 'iphone-notifications': notYet },
   failure: (_error: unknown): string => 'read_failed',

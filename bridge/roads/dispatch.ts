@@ -1,5 +1,5 @@
 import type { Dispatch } from '../../app/lib/contracts/bridge.js';
-import { Failure } from '../../app/lib/contracts/failure.js';
+import { isRefusal } from '../../app/lib/contracts/failure.js';
 import type { Timers } from '../../app/lib/contracts/time.js';
 import type { Assignment } from '../configuration.js';
 import type { Incoming } from '../delivery/intake.js';
@@ -68,7 +68,3 @@ export function createDispatchRoad({ assignment, calls, dispatches, take, timers
 
 /** One that isn't mustn't hold back the others. */
 const isDispatch = (item: Dispatch | null): item is Dispatch => /^[\w-]{1,128}$/.test(item?.id ?? '');
-
-/** About what was sent, not about who sent it or when. */
-const isRefusal = (error: unknown) =>
-  error instanceof Failure && [400, 404, 409, 410, 413, 422].includes(error.status ?? 0);

@@ -1,15 +1,71 @@
-import type { ArtifactPlatforms } from '../../lib/application/artifacts/artifact-resolution.js';
-import * as standIn from '../../stand-ins/index.js';
+import type { ArtifactContext, ArtifactPlatforms } from '../../lib/application/artifacts/artifact-resolution.js';
+import { createGitlabConfiguration } from '../../lib/application/sources/gitlab/configuration.js';
+import { resolveGitlabMR, verifyGitlabReply } from '../../lib/application/sources/gitlab/merge-request.js';
+import { createGitlabReceiver } from '../../lib/application/sources/gitlab/receiver.js';
+import { gitlabRequest } from '../../lib/clients/sources/gitlab/gitlab-client.js';
+import { Failure } from '../../lib/contracts/failure.js';
+import { systemTimers } from '../../lib/contracts/time.js';
+import { gitlabCredentials } from '../../lib/domain/sources/gitlab/merge-requests.js';
+import { assertSecureStorage } from '../../lib/host/secure-storage.js';
+import { createSourceState, sourceStateFile } from '../../lib/host/sources/source-state.js';
+import { listArtifactBindings } from '../../lib/repositories/artifacts/artifact-store.js';
 import type { Collections, SourceNeeds } from './needs.js';
 
 /** Merge requests on the user's own GitLab. */
-export function composeGitlab({ ground }: SourceNeeds) {
-  const receiver = standIn.createGitlabReceiver();
-  const configuration = standIn.createGitlabConfiguration();
+export function composeGitlab({ ground, accounts, reception, watched }: SourceNeeds) {
+  const { places, secureStorage, operations, publish, log } = ground;
+  const { account, contexts } = accounts;
+
+  const receiver = createGitlabReceiver({
+    getProfile: watched,
+    ...createSourceState({
+      file: (owner) => sourceStateFile(places.root(), owner, 'reference', 'gitlab'),
+      secureStorage,
+      available: () => assertSecureStorage(secureStorage, ground.platform),
+      invalidVersion: 'gitlab_local_state_version',
+    }),
+    send: accounts.authenticatedRequest,
+    bindings: (owner) => listArtifactBindings(places.statePath(owner), owner.deviceId),
+    request: gitlabRequest,
+    log,
+    timers: systemTimers,
+    now: Date.now,
+  });
+  const configuration = createGitlabConfiguration({
+    captureContext: () => contexts.capture((profile) => profile.gitlab),
+    request: (credentials, path, signal) =>
+      gitlabRequest(credentials, path, { signal: accounts.untilQuit('reads', signal) }),
+    withChange: (task) => operations.run('gitlab-configuration', {}, task),
+    collector: {
+      state: () => receiver.publicState(account.require()),
+      stop: receiver.stop,
+      resume: () => reception.receiver.startLocalCollection(),
+    },
+    save: account.update,
+    changed: () => publish('connections.changed'),
+  });
+
+  /** The instance as an agent may ask it, as long as the account stays the same and the application runs. */
+  function instanceFor(context: ArtifactContext, url: string) {
+    const connection = gitlabCredentials(context.owner, url);
+    if (!connection?.enabled) throw new Failure('gitlab_instance_not_enabled');
+    const ask = async (path: string) => {
+      const answer = await gitlabRequest(connection, path, { signal: accounts.untilQuit('reads') });
+      context.assertCurrent();
+      return answer as unknown;
+    };
+    return { connection, ask };
+  }
   const artifacts: ArtifactPlatforms['gitlab'] = {
-    covers: (owner, url) => Boolean(receiver.credentials(owner, url)),
-    resolve: receiver.resolve,
-    verify: receiver.verify,
+    covers: (owner, url) => Boolean(gitlabCredentials(owner, url)),
+    async resolve(context, url) {
+      const { connection, ask } = instanceFor(context, url);
+      return { object: await resolveGitlabMR(connection, url, ask), tenant_key: connection.account_id };
+    },
+    async verify(context, manifest, operation) {
+      const { connection, ask } = instanceFor(context, manifest.object.url);
+      return verifyGitlabReply(connection, manifest, operation, ask);
+    },
   };
 
   return {
@@ -17,8 +73,10 @@ export function composeGitlab({ ground }: SourceNeeds) {
     artifacts,
     configure: configuration.execute,
     /** Whether the address lies under an enabled instance of the account. */
-    underEnabled: (address: string) => Boolean(receiver.credentials(ground.profile(), address)?.enabled),
-    start() {},
+    underEnabled: (address: string) => Boolean(gitlabCredentials(ground.profile(), address)?.enabled),
+    start(capabilities) {
+      if (capabilities?.gitlabReferenceVersion === 1) receiver.start();
+    },
     stop: receiver.stop,
   } satisfies Collections & Record<string, unknown>;
 }

@@ -22,6 +22,10 @@ export function codeOf(error: unknown): string {
   return typeof error === 'string' ? error : String(error);
 }
 
+/** Of the hosted service: about what was sent, not about who sent it or when. */
+export const isRefusal = (error: unknown): boolean =>
+  error instanceof Failure && [400, 404, 409, 410, 413, 422].includes(error.status ?? 0);
+
 const codeForm = '[a-z][a-z0-9_]{1,100}';
 const wholeCode = new RegExp(`^${codeForm}$`);
 const codeAhead = new RegExp(`^${codeForm}(?=:|$)`);

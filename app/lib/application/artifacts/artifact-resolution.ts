@@ -4,6 +4,7 @@ import type { ReplyManifest } from '../../contracts/bridge.js';
 import { Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import { documentProvider } from '../../domain/sources/feishu/provider.js';
+import { publicGitlab } from '../../domain/sources/gitlab/merge-requests.js';
 import type { PostedReply, VerifyReply } from '../../host/artifacts/reply-receipts.js';
 import type { ResolvedArtifact } from './binding-requests.js';
 import { resolveDocumentArtifact, verifyDocumentReply } from './document-artifacts.js';
@@ -30,8 +31,6 @@ export interface ArtifactPlatforms {
   };
   documents(context: ArtifactContext, provider: DocumentClient['provider']): DocumentClient;
 }
-
-const publicGitlab = 'gitlab.com';
 
 /** Finds out what lies at an address, and whether a reply is really there: each with whoever can know. */
 export function createArtifactResolution(platforms: () => ArtifactPlatforms) {

@@ -58,7 +58,7 @@ export interface BackgroundJobsDependencies {
   dataMaintenance: { capture(): unknown; cleanupRoutes(): unknown };
   receiveDeviceNotifications(context: JobContext): unknown;
   notificationSettings: { prepare(): unknown };
-  receiver: { checkDevice(): unknown; tick(): unknown };
+  receiver: { checkDevice(): unknown; tick(): unknown; startLocalCollection(): void };
   bindingMaintenance(): unknown;
   signalReception: { refresh(): unknown };
   agentAccess: { refreshVerifiedRoutes(): unknown };
@@ -101,6 +101,8 @@ export function backgroundJobs(deps: BackgroundJobsDependencies) {
         refreshQuietly(deps.signalReception);
         await deps.agentAccess.refreshVerifiedRoutes();
         await receiver.tick();
+        // Whatever ended the watch of a platform, it goes on as soon as it may.
+        receiver.startLocalCollection();
       },
     },
     maintenance: { interval: minute, run: () => deps.maintenance.check() },

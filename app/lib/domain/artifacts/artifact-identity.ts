@@ -145,7 +145,7 @@ for (const [network, bits] of [
 privateAddresses.addAddress('::1', 'ipv6');
 privateAddresses.addSubnet('fc00::', 7, 'ipv6');
 
-function privateGitlabAddress(address: string): boolean {
+export function privateGitlabAddress(address: string): boolean {
   const family = isIP(address);
   return family !== 0 && privateAddresses.check(address, family === 4 ? 'ipv4' : 'ipv6');
 }

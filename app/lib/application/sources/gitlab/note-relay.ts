@@ -1,0 +1,146 @@
+import { codeOf, Failure, isRefusal } from '../../../contracts/failure.js';
+import type { Now } from '../../../contracts/time.js';
+import { str } from '../../../domain/facts.js';
+import type { WatchedMergeRequest } from '../../../domain/sources/gitlab/merge-requests.js';
+import {
+  examinePage,
+  newCursor,
+  turnPage,
+  withRelayed,
+  type NoteCursor,
+} from '../../../domain/sources/gitlab/note-sweep.js';
+import { isDiscussionId, mergeRequestPath, resolveGitlabMR, type AskGitlab } from './merge-request.js';
+
+/** What the service hears of a note: enough for an agent to find it. */
+export interface GitlabReference {
+  version: 1;
+  instance_url: string;
+  project_id: string;
+  number: string;
+  tenant_key: string;
+  binding_id: string;
+  url: string;
+  note_id: string;
+  discussion_id: string;
+  /** The line that it is about, as GitLab gives it. */
+  position: unknown;
+}
+
+/** What is kept of a merge request. */
+export interface RelayCursor extends NoteCursor {
+  /** Notes that the service refused, by id. They are offered again for a while. `at` in Unix seconds. */
+  refused: Record<string, { at: number; reference: GitlabReference }>;
+  /** The end of the last sweep, in Unix seconds. */
+  last_poll?: number;
+}
+
+interface Dependencies {
+  ask: AskGitlab;
+  relay(reference: GitlabReference): Promise<unknown>;
+  /** How far the instance's clock is ahead of this computer's, in milliseconds. */
+  clockLead(): number;
+  /** Remembers each step forward. */
+  keep(cursor: RelayCursor): void;
+  /** Writes down what is remembered: new notes have been relayed. */
+  save(): Promise<void>;
+  dropped(reference: GitlabReference): void;
+  now: Now;
+}
+
+const pagesAtOnce = 8;
+const discussionsPerPage = 100;
+/** Seconds. */
+const refusalPatience = 1800;
+/** Clocks that differ by less count as alike. */
+const clockTolerance = 2000;
+
+/** One step through the notes of a merge request. Each new one is relayed with the discussion in which it stands. */
+export async function relayNotes(
+  { binding, connection }: WatchedMergeRequest,
+  kept: RelayCursor | undefined,
+  { ask, relay, clockLead, keep, save, dropped, now }: Dependencies,
+): Promise<void> {
+  const { object, origin, tenant_key = '', bound_at = 0 } = binding;
+  const place = mergeRequestPath(object.native_id);
+  const [project_id = '', number = ''] = object.native_id.split('_');
+  const seconds = () => Math.floor(now() / 1000);
+
+  const { externalId } = await resolveGitlabMR(connection, object.url, ask);
+  if (externalId !== object.externalId) throw new Failure('gitlab_object_identity_mismatch');
+  const lead = Math.abs(clockLead()) > clockTolerance ? clockLead() : 0;
+  let cursor = kept ?? { ...newCursor(bound_at + lead), refused: {} };
+
+  const advance = (next: RelayCursor) => keep((cursor = next));
+
+  /** One that is refused for good mustn't hold back the others. */
+  async function offer(reference: GitlabReference, at = seconds()) {
+    const { [reference.note_id]: _, ...refused } = cursor.refused;
+    try {
+      await relay(reference);
+    } catch (error) {
+      if (!isRefusal(error)) throw error;
+      if (seconds() - at >= refusalPatience) dropped(reference);
+      else refused[reference.note_id] = { at, reference };
+    }
+    return refused;
+  }
+
+  async function relayFresh(fresh: Map<string, number>) {
+    for (let page = 1; fresh.size > 0; page++) {
+      const discussions = await ask(`${place}/discussions?per_page=${discussionsPerPage}&page=${page}`);
+      for (const { id: discussion_id, notes } of checked(discussions)) {
+        for (const note of notes) {
+          const note_id = str(note?.id);
+          const time = fresh.get(note_id);
+          if (time === undefined) continue;
+          const refused = await offer({
+            version: 1,
+            instance_url: connection.instance,
+            project_id,
+            number,
+            tenant_key,
+            binding_id: origin.id,
+            url: object.url,
+            note_id,
+            discussion_id,
+            position: note.position ?? null,
+          });
+          advance(withRelayed({ ...cursor, refused }, note_id, time));
+          fresh.delete(note_id);
+        }
+      }
+      if (discussions.length < discussionsPerPage) break;
+    }
+    for (const id of fresh.keys()) if (await exists(id)) throw new Failure('gitlab_discussion_unavailable');
+  }
+
+  /** It may have been deleted since. */
+  async function exists(note: string): Promise<boolean> {
+    try {
+      await ask(`${place}/notes/${note}`);
+      return true;
+    } catch (error) {
+      if (codeOf(error) === 'gitlab_object_unavailable') return false;
+      throw error;
+    }
+  }
+
+  for (const { at, reference } of Object.values(cursor.refused)) {
+    advance({ ...cursor, refused: await offer(reference, at) });
+  }
+  for (let count = 0; count < pagesAtOnce; count++) {
+    const query = `sort=desc&order_by=created_at&per_page=100&page=${cursor.page}`;
+    const page = examinePage(cursor, await ask(`${place}/notes?${query}`));
+    const news = page.fresh.size > 0;
+    await relayFresh(page.fresh);
+    advance({ ...turnPage(cursor, page), ...(page.last && { last_poll: seconds() }) });
+    if (news) await save();
+    if (page.last) return;
+  }
+}
+
+function checked(discussions: unknown): { id: string; notes: any[] }[] {
+  const sound = (discussion: any) => isDiscussionId(discussion?.id) && Array.isArray(discussion.notes);
+  if (!Array.isArray(discussions) || !discussions.every(sound)) throw new Failure('gitlab_invalid_response');
+  return discussions;
+}
