@@ -12,6 +12,7 @@ import { dispatchRoutes } from './dispatches.js';
 import { createFaults } from './faults.js';
 import { createFeedback } from './feedback.js';
 import { check, json, readJSON, type Answer, type Call, type Routes } from './http.js';
+import { createGitlab } from './platforms/gitlab/index.js';
 import { createPlatforms } from './platforms/index.js';
 import { createPush } from './push.js';
 import { createReviews } from './reviews/index.js';
@@ -45,8 +46,9 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const push = createPush();
   const feedback = createFeedback(store, push);
   const references = createCommentReferences(push);
+  const gitlab = createGitlab(store);
   const reviews = createReviews(store, push);
-  const platforms = createPlatforms(store, reviews);
+  const platforms = createPlatforms(store, reviews, gitlab);
   const control = createControl({ store, faults, seen, push, feedback, platforms, reviews, issueKey: signIn.issueKey });
 
   const open: Routes<OpenCall> = signIn.routes;
@@ -93,7 +95,9 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     if (fault && 'status' in fault) return { ...json(fault.status, null), body: fault.body };
     const earlier = fault && 'repeat' in fault ? latest.get(call) : undefined;
     if (earlier) return earlier;
-    const result = await perform(call, request, url, input).then((value) => json(200, value), refusal);
+    const result = url.pathname.startsWith('/gitlab/')
+      ? await gitlab.answer(request, url)
+      : await perform(call, request, url, input).then((value) => json(200, value), refusal);
     if (input) await store.save();
     await faults.whileHeld(call);
     latest.set(call, result);

@@ -8,6 +8,7 @@ import { atomicJSON } from '../app/lib/host/files.js';
 import type { OpenPlatformApp } from './platforms/feishu/apps.js';
 import type { Documents } from './platforms/feishu/documents.js';
 import type { AppEvent } from './platforms/feishu/events.js';
+import type { GitlabData } from './platforms/gitlab/index.js';
 import type { Binding, Reply } from './artifact-bindings.js';
 import type { CommentReference } from './comment-references.js';
 import type { ReviewRound } from './reviews/rounds.js';
@@ -30,6 +31,7 @@ export interface ServiceData {
   apps?: Record<string, OpenPlatformApp>;
   appEvents?: AppEvent[];
   documents?: Documents;
+  gitlab?: GitlabData;
 }
 
 export interface Account {

@@ -146,5 +146,5 @@ export const obligingAgent: Scenario[] = [
     steps: [{ tool: 'tavirn_origin', input: { action: 'check_connection', request_id: '{request_id}' } }],
   },
   { when: 'invite', steps: [{ tool: 'tavirn_origin', input: { action: 'review', url: '{url}' } }] },
-  { when: 'https://', steps: [{ tool: 'tavirn_origin', input: { action: 'bind', url: '{url}' } }] },
+  { when: '://', steps: [{ tool: 'tavirn_origin', input: { action: 'bind', url: '{url}' } }] },
 ];

@@ -57,7 +57,8 @@ export const sourceErrors = {
   gitlab_authorization_required: 'GitLab 令牌或授权已失效，请重新授权或更新本机令牌。',
   gitlab_permission_denied: 'GitLab 访问权限不足，请检查项目、MR、讨论与 Webhook 权限。',
   gitlab_network_unavailable: '暂时无法连接 GitLab，请检查 VPN、网络和企业 CA。已保留分页与待发送记录。',
-  gitlab_poll_failed: '未能读取 GitLab 的新评论。请核对实例地址是否与 GitLab 页面中的地址一致。',
+  gitlab_poll_failed:
+    '暂时未能接收 GitLab 的新评论，将自动重试。一直如此时，请核对实例地址是否与 GitLab 页面中的地址一致。',
   gitlab_local_state_unavailable: '无法读取本机的 GitLab 配置。请重新打开 Tavirn；仍无法读取时重新添加实例。',
   gitlab_rate_limited: 'GitLab 请求暂时受限，将按退避间隔继续读取。',
   gitlab_object_unavailable: '原 GitLab 项目、MR 或讨论已不可访问。',
@@ -67,6 +68,13 @@ export const sourceErrors = {
   invalid_gitlab_url: '这不是有效的 GitLab MR 链接。请从 GitLab 重新复制。',
   gitlab_service_not_configured: '当前服务尚未配置 GitLab 授权。请联系服务管理员。',
   gitlab_public_oauth_required: '公共 GitLab 请直接授权账号连接，无需填写令牌。',
+  gitlab_project_identity_mismatch: '这个 GitLab 项目已移动或改名。请从 GitLab 重新复制 MR 链接。',
+  gitlab_object_identity_mismatch: 'GitLab 在此链接返回了另一个 MR。请从 GitLab 重新复制链接。',
+  gitlab_discussion_unavailable: 'GitLab 尚未返回新评论所在的讨论，将自动重试。',
+  gitlab_api_unavailable: '此地址没有返回 GitLab 的数据。请核对实例地址，或稍后重试。',
+  gitlab_invalid_response: '此地址没有返回 GitLab 的数据。请核对实例地址，或稍后重试。',
+  gitlab_instance_not_enabled: '此 GitLab 实例已停用。请在接入页中启用它。',
+  invalid_gitlab_ca: 'CA 证书无法识别。请粘贴完整的 PEM 证书。',
   gitlab_protocol_required: '当前服务还不支持自托管 GitLab。请更新服务后重试。',
 
   github_authorization_cancelled: 'GitHub 授权已取消。需要连接时请重新授权。',
