@@ -76,8 +76,7 @@ export function createGitlab({ data, save }: Store) {
       const found = find(path, url.searchParams, `${url.origin}/gitlab`, person);
       if (Object.keys(gitlab.projects).length > known) await save();
       if (!found) return json(404, { message: '404 Not found' });
-      const answer = json(200, found);
-      return { ...answer, body: answer.body.replace(/"(id|iid|project_id)":"(\d+)"/g, '"$1":$2') };
+      return { ...json(200, null), body: JSON.stringify(found).replace(/"(id|iid|project_id)":"(\d+)"/g, '"$1":$2') };
     },
 
     write({ url, text, author = 'Ana', parent_id, path, line }: Comment) {
