@@ -20,8 +20,11 @@ interface Planned {
   times: number;
 }
 
-/** A path is "/api/v1/account", or with its method "GET /api/v1/account". */
-const matches = (path: string, call: string) => path === call || path === call.slice(call.indexOf(' ') + 1);
+/** A path is "/api/v1/account", or with its method "GET /api/v1/account". In it ":id" stands for any id. */
+function matches(path: string, call: string): boolean {
+  const general = path.includes(':id') ? call.replace(/\/[0-9a-f]{32,}(?=\/|$)/g, '/:id') : call;
+  return path === general || path === general.slice(general.indexOf(' ') + 1);
+}
 
 export function createFaults() {
   const holds = new Map<Held, { path: string; reach(): void; released: Promise<void> }>();

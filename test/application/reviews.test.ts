@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import type { RoundInvitation } from '../../app/lib/contracts/sources/reviews.js';
+import type { Codex } from '../../service/agents/codex/index.js';
+import { installClaude } from '../support/agents/agents.js';
+import { applicationWithAgent } from '../support/agents/application.js';
+
+const website = 'https://garden.example/';
+
+/** A conversation of Claude Code on a computer that receives feedback. */
+async function receivingConversation() {
+  const computer = await applicationWithAgent<Pick<Codex, 'open' | 'transcript'>>(installClaude);
+  const { agent, application, panelOf } = computer;
+  const ask = panelOf('claude-code');
+  const [found] = await ask('scan');
+  await ask('add', { candidateId: found!.id });
+  const conversation = await agent.open();
+  await conversation.say('Look after https://github.com/ann/garden/pull/7');
+  await application.tavirn.start();
+  await expect.poll(async () => (await application.status()).pushState).toBe('connected');
+
+  const { authorizationRevision: authorization_revision } = await application.status();
+  return {
+    ...computer,
+    conversation,
+    /** The agent asks in the middle of its turn. */
+    async invite() {
+      const { steps } = await conversation.say(`Please invite people to ${website}`);
+      return steps[0] as { answer?: RoundInvitation; error?: string };
+    },
+    onRound: <Action extends 'overview' | 'close' | 'reopen'>(action: Action, round: string) =>
+      application.tavirn.browserReviews({ action, round, authorization_revision }),
+  };
+}
+
+test('an agent that asks for a review gets one, and the same one again, whichever answer got lost', async () => {
+  const { service, application, invite, onRound } = await receivingConversation();
+  const lose = (step: string) =>
+    service.control.fail({ path: `/api/collaboration/v1/spaces/:id/${step}`, fault: { drop: true } });
+  lose('activate');
+  expect(await invite()).toMatchObject({ error: expect.any(String) });
+  const { answer: first } = await invite();
+  const { answer: again } = await invite();
+  expect(again).toMatchObject({ roundId: first!.roundId, reused: true });
+  expect((await fetch(again!.inviteUrl)).status).toBe(200);
+  expect(await application.tavirn.browserReviews({ action: 'list' })).toMatchObject([
+    { id: first!.roundId, active: 1 },
+  ]);
+
+  await onRound('close', first!.roundId);
+  expect(await (await fetch(again!.inviteUrl)).text()).toContain('ended');
+  lose('reopen');
+  await expect(onRound('reopen', first!.roundId)).rejects.toThrow();
+  expect(await application.tavirn.browserReviews({ action: 'list' })).toMatchObject([{ active: 3 }]);
+  expect(await onRound('reopen', first!.roundId)).toMatchObject({ state: 'active' });
+  expect(await invite()).toMatchObject({ answer: { roundId: first!.roundId, reused: true } });
+});
