@@ -8,7 +8,16 @@ import { device, eventId } from '../../../../test/support/store/records.js';
 import { bundle, ended, start } from '../../../../test/support/store/run.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { readJob } from './coordination.js';
-import { domainDB, eventIsHidden, meta, migrateDomains, openDomainFile, domainFile, rows } from './index.js';
+import {
+  domainDB,
+  domainFile,
+  eventIsHidden,
+  finishClearings,
+  meta,
+  migrateDomains,
+  openDomainFile,
+  rows,
+} from './index.js';
 
 let folder: string;
 let script: string;
@@ -103,6 +112,9 @@ test('a clearing killed at any moment happened wholly or not at all', async () =
     const { killed } = await ended(start(script, { statePath, work: 'clear', ...moment }));
     // A faster run makes fewer calls, and may end before the last ones.
     if (moment.dieAtPhase) expect(killed).toBe(true);
+    // Whoever comes meanwhile finds sound stores.
+    migrateDomains(statePath);
+    await finishClearings(statePath);
     const events = domainDB(statePath, 'events', (db) => rows(db, 'events', device));
     const entries = domainDB(statePath, 'relations', (db) => rows(db, 'timeline_entries', device));
     if (moment.dieAtPhase) expect(events).toEqual([]);

@@ -1,5 +1,5 @@
 export { noteCleanEnd } from './upgrade/clean-end.js';
-export { clearStoredHistory } from './clear-history.js';
+export { clearStoredHistory, finishClearings, unfinishedClearings } from './clear-history.js';
 export { advance, domainDB, get, meta, put, readDomain, rows } from './domain-db.js';
 export { domainFile } from './files.js';
 export { eventIsHidden, keepStoresOpen, withDomainStorage } from './gate.js';

@@ -14,6 +14,8 @@ import { readJob } from './coordination.js';
 import {
   advance,
   clearStoredHistory,
+  finishClearings,
+  unfinishedClearings,
   domainDB,
   domainFile,
   eventIsHidden,
@@ -236,6 +238,18 @@ test('clearing hides the events of one device and keeps everything else', async 
   expect(eventIsHidden(statePath, device, eventId('one'))).toBe(true);
   expect(eventIsHidden(statePath, 'device-2', eventId('one'))).toBe(false);
   expect(domainDB(statePath, 'relations', (db) => meta(db, device).revision)).toBeGreaterThan(1);
+});
+
+test('a clearing that fails says why, holds up no reader, and is finished later', async () => {
+  const statePath = filledStore();
+  const other = openDomainFile(domainFile(statePath, 'events'));
+  other.exec('BEGIN IMMEDIATE');
+  await expect(clearStoredHistory(statePath, device)).rejects.toThrow(/^database is locked$/);
+  other.close();
+  expect(readDomain(statePath, 'events', 'events', device)).toHaveLength(2);
+  await finishClearings(statePath);
+  expect(readDomain(statePath, 'events', 'events', device)).toEqual([]);
+  expect(unfinishedClearings(statePath)).toEqual([]);
 });
 
 test('every account with stores is checked, nothing else below "spaces"', () => {

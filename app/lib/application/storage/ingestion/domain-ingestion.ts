@@ -4,7 +4,13 @@ import { createDatabaseMemory } from '../../../host/database-memory.js';
 import { createPace } from '../../../host/pace.js';
 import type { CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
-import { domainFile, keepStoresOpen, withDomainStorage } from '../../../repositories/storage/index.js';
+import {
+  domainFile,
+  finishClearings,
+  keepStoresOpen,
+  unfinishedClearings,
+  withDomainStorage,
+} from '../../../repositories/storage/index.js';
 import { createJournalCapture, type IngestionStorage, type JournalOwner } from './journal-capture.js';
 import { createRelationshipUpdate, type RelationshipUpdateDependencies } from './relationship-update.js';
 
@@ -23,7 +29,7 @@ type IngestionResult = Metadata & CheckpointCounts & { event_revision: number; r
 export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies) {
   const { eventsStore, relationsStore } = deps;
   let current: ReturnType<typeof follow> | null = null;
-  const remembered = createDatabaseMemory<{ metadata: Metadata; relations: number }>();
+  const remembered = createDatabaseMemory<{ metadata: Metadata; relations: number; clearing: boolean }>();
 
   /** What is known of one account's stores, as long as nobody else writes to them. */
   function follow(owner: JournalOwner, revision: number) {
@@ -72,6 +78,7 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
       withDomainStorage(statePath, () => ({
         metadata: eventsStore.initialize(statePath, device),
         relations: relationsStore.revision(statePath, device),
+        clearing: unfinishedClearings(statePath).length > 0,
       })),
     );
   }
@@ -81,6 +88,7 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
     const owner = { statePath, device, partition };
     assertCurrent();
     const since = now();
+    if (standing(statePath, device).clearing) await finishClearings(statePath);
     const { metadata, relations } = standing(statePath, device);
     const same = current && JSON.stringify(current.owner) === JSON.stringify(owner);
     if (!current || !same || current.state.revision !== metadata.revision) current = follow(owner, metadata.revision);

@@ -10,7 +10,6 @@ import {
   type Domain,
   type DomainStep,
 } from '../../../storage-migrations/sqlite/index.js';
-import { applyClear, underWay, type ClearJob } from '../clear-step.js';
 import { readJob, storeJob, versionOf, type Job } from '../coordination.js';
 import { domainFile } from '../files.js';
 import type { GateContext, GateOptions } from '../gate.js';
@@ -83,22 +82,17 @@ function bringUpToDate(context: GateContext, files: Record<Domain, Database>, op
     storeJob(control, { ...readJob(control, eventsTask)!, phase: 'complete' });
   }
 
-  for (const id of unfinished) {
-    const job = readJob<ClearJob>(control, id)!;
-    if (job.kind === 'clear_history') applyClear(control, job, files, options.onProgress);
-  }
-
   if (options.verify) {
     verifyFiles(files, namespace_id, options.onProgress);
     verifyReferences(files);
   }
 }
 
+/** A clearing that was stopped holds up no reader. */
 function unfinishedJobs(control: Database): string[] {
-  const open = `SELECT id FROM operations WHERE json_extract(payload, '$.phase') IS NOT 'complete' ORDER BY rowid`;
-  return statement<[], { id: string }>(control, open)
-    .all()
-    .flatMap(({ id }) => (underWay.has(id) ? [] : id));
+  const open = `SELECT id FROM operations WHERE json_extract(payload, '$.phase') IS NOT 'complete'
+    AND json_extract(payload, '$.kind') IS NOT 'clear_history' ORDER BY rowid`;
+  return statement<[], string>(control, open).pluck().all();
 }
 
 const eventsTask = 'migrate-events-v3';
