@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { RoundInvitation } from '../../app/lib/contracts/sources/reviews.js';
 import type { Codex } from '../../service/agents/codex/index.js';
 import { installClaude } from '../support/agents/agents.js';
-import { applicationWithAgent } from '../support/agents/application.js';
+import { applicationWithAgent, connectedOpenClaw } from '../support/agents/application.js';
 
 const website = 'https://garden.example/';
 
@@ -53,4 +53,27 @@ test('an agent that asks for a review gets one, and the same one again, whicheve
   expect(await application.tavirn.browserReviews({ action: 'list' })).toMatchObject([{ active: 3 }]);
   expect(await onRound('reopen', first!.roundId)).toMatchObject({ state: 'active' });
   expect(await invite()).toMatchObject({ answer: { roundId: first!.roundId, reused: true } });
+});
+
+test('the user starts a review for a conversation, and finds it there', async () => {
+  const { openclaw, application } = await connectedOpenClaw();
+  const { tavirn } = application;
+  const chat = await openclaw.open({ name: 'garden' });
+  await openclaw.say(chat, 'Look after https://github.com/ann/garden/pull/7');
+  const conversations = async () => (await tavirn.relationships({ action: 'list' })).items;
+  await expect.poll(conversations).toHaveLength(1);
+  const conversation_id = (await conversations())[0]!.id;
+
+  const { authorizationRevision: authorization_revision } = await application.status();
+  const wishes = { conversation_id, authorization_revision, request_id: 'dialog', title: 'Garden', sites: website };
+  const create = () => tavirn.browserReviews({ action: 'create', ...wishes });
+  await expect(create()).rejects.toThrow('review_receiver_not_ready');
+  await tavirn.start();
+  await expect.poll(async () => (await application.status()).pushState).toBe('connected');
+  const { roundId } = await create();
+  expect(await conversations()).toMatchObject([{ reviews: [{ id: roundId, title: 'Garden', active: 1 }] }]);
+  // The agent knows it as its own.
+  const { steps } = await openclaw.say(chat, `Please invite people to ${website}`);
+  expect(steps).toMatchObject([{ answer: { inviteUrl: expect.stringContaining('/collaborate/join?invite=') } }]);
+  expect(await tavirn.browserReviews({ action: 'list' })).toHaveLength(1);
 });
