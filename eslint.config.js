@@ -89,7 +89,7 @@ export default ts.config(
   },
   ...layers,
   {
-    files: ['app/**', 'bridge/**'],
+    files: ['app/**', 'bridge/**', 'window/**'],
     rules: {
       'no-restricted-syntax': [
         'error',

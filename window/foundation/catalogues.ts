@@ -35,8 +35,8 @@ const agent = (id: string, name: string, mark: string, description = originalCon
   entry(id, name, mark, { description, supported: true });
 const plannedAgent = (id: string, name: string, mark: string) =>
   entry(id, name, mark, { description: originalConversation });
-const source = (id: string, name: string, mark: string, description: string, details: Details = {}) =>
-  entry(id, name, mark, { description, supported: true, ...details });
+const source = (id: string, mark: string, description: string, details: Details = {}) =>
+  entry(id, eventPlatformName(id), mark, { description, supported: true, ...details });
 
 export const agentPlatforms: readonly CatalogEntry[] = [
   agent('openclaw', 'OpenClaw', 'openclaw', '检测本机环境，接入原对话'),
@@ -53,25 +53,29 @@ export const agentPlatforms: readonly CatalogEntry[] = [
 ];
 
 export const sourcePlatforms: readonly CatalogEntry[] = [
-  source('browser', eventPlatformName('browser'), '', '在授权的网站上与本地 Agent 协作', {
+  source('browser', '', '在授权的网站上与本地 Agent 协作', {
     builtIn: true,
     icon: appLogo,
   }),
-  source('system-notifications', '系统通知', 'system-notifications', 'Mac 通知与 iPhone 转发通知', { builtIn: true }),
-  source('github', 'GitHub', 'github', 'PR 进展与协作事件'),
-  source('feishu', '飞书', 'feishu', '文档与表格协作'),
-  source('lark', 'Lark', 'feishu', '云文档、Sheets、Base 与看板协作'),
-  source('notion', 'Notion', 'notion', '页面与块评论协作'),
-  source('gitee', 'Gitee', 'gitee', '公开与私有仓库 PR 协作'),
-  source('gitlab', 'GitLab', 'gitlab', '公共与自托管实例的 MR 协作'),
-  source('google', 'Google Drive', 'google-drive', '文档、表格和演示文稿批注'),
+  entry('system-notifications', '系统通知', 'system-notifications', {
+    description: 'Mac 通知与 iPhone 转发通知',
+    supported: true,
+    builtIn: true,
+  }),
+  source('github', 'github', 'PR 进展与协作事件'),
+  source('feishu', 'feishu', '文档与表格协作'),
+  source('lark', 'feishu', '云文档、Sheets、Base 与看板协作'),
+  source('notion', 'notion', '页面与块评论协作'),
+  source('gitee', 'gitee', '公开与私有仓库 PR 协作'),
+  source('gitlab', 'gitlab', '公共与自托管实例的 MR 协作'),
+  source('google', 'google-drive', '文档、表格和演示文稿批注'),
   // The service says whether it offers Linear.
-  source('linear', 'Linear', 'linear', 'Issue 评论与状态更新', { supported: false }),
-  source('clickup', 'ClickUp', 'clickup', '任务评论与状态更新'),
-  source('bitbucket', 'Bitbucket Cloud', 'bitbucket', '合并请求评论与行内讨论'),
-  source('frameio', 'Frame.io', 'frameio', '视频版本与帧位置评论'),
-  source('gmail', 'Gmail', 'gmail', '接收收件箱新邮件'),
-  source('websub', '网站更新', '', '接收支持 WebSub 的网站新文章'),
+  source('linear', 'linear', 'Issue 评论与状态更新', { supported: false }),
+  source('clickup', 'clickup', '任务评论与状态更新'),
+  source('bitbucket', 'bitbucket', '合并请求评论与行内讨论'),
+  source('frameio', 'frameio', '视频版本与帧位置评论'),
+  source('gmail', 'gmail', '接收收件箱新邮件'),
+  source('websub', '', '接收支持 WebSub 的网站新文章'),
 ];
 
 /** The agents that keep conversations, by runtime. */
@@ -95,10 +99,9 @@ const googleFileKinds: readonly CatalogEntry[] = [
 
 /** Name and mark of a platform of which only the id is at hand. */
 export const platformCatalog: ReadonlyMap<string, CatalogEntry> = new Map(
-  [...agentPlatforms, ...sourcePlatforms, ...googleFileKinds, entry('figma', 'Figma', 'figma')].map((platform) => [
-    platform.id,
-    platform,
-  ]),
+  [...agentPlatforms, ...sourcePlatforms, ...googleFileKinds, entry('figma', eventPlatformName('figma'), 'figma')].map(
+    (platform) => [platform.id, platform],
+  ),
 );
 
 export const deliveryStatusLabels: ReadonlyMap<string, string> = new Map([

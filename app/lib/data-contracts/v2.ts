@@ -2,7 +2,7 @@ import { Failure } from '../contracts/failure.js';
 import { verifyArtifactIdentity } from '../domain/artifacts/artifact-identity.js';
 import { canonicalText, digest, str } from '../domain/facts.js';
 import { breach, type Declaration } from './declaration.js';
-import type { Scope } from './records.js';
+import type { Envelope, EventBody, EventItem, Scope } from './records.js';
 
 /*
  * Model 2, released: every store names these declarations by their checksum. Never edit them.
@@ -55,7 +55,7 @@ const envelope = {
   identity_version: exactly(1),
   record_revision: positive,
   time_unit: exactly('unix_ms'),
-};
+} satisfies Record<keyof Envelope, Declaration>;
 
 const source = record({ module: id, id });
 
@@ -66,7 +66,7 @@ const workContext = record(
 
 const artifactMembers = { id, provider, instance: text, kind: id, native_id: id, title: text, url: text };
 
-export const itemSchema = optionalRecord({
+const itemMembers = {
   title: text,
   kind: text,
   action: text,
@@ -82,7 +82,8 @@ export const itemSchema = optionalRecord({
   reply_id: text,
   page_id: text,
   discussion_id: text,
-});
+} satisfies Record<keyof EventItem, Declaration>;
+export const itemSchema = optionalRecord(itemMembers);
 
 const optionalTargetMembers = {
   source_status: text,
@@ -145,7 +146,7 @@ const eventMembers = {
   capture_origin: captureOrigin,
   handling: text,
   notification_error: oneOf('invalid_notification_journal'),
-};
+} satisfies Record<keyof EventBody, Declaration>;
 const optionalEventMembers = ['object', 'pr_number', 'batch_id', 'handling', 'notification_error'];
 
 const timelineKinds = ['verified', 'feedback', 'delivery', 'reply', 'reply_complete', 'disable_requested', 'disabled'];

@@ -43,7 +43,10 @@ function cloudSource(id: string, offered: (capabilities: Partial<Capabilities>) 
   return {
     panel: CloudSourceSetup,
     inputs: ({ capabilities, connected, busy, scope }) => ({
-      ...{ provider: id, available: offered(capabilities), connected, busy },
+      provider: id,
+      available: offered(capabilities),
+      connected,
+      busy,
       ...(id !== 'google' && { ...scope, inlineReceivingScope: hasInlineScope(id) }),
     }),
   };

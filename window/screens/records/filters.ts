@@ -8,8 +8,22 @@ const options = (all: string, values: readonly string[], labelOf: (value: string
 ];
 
 const platforms = [
-  ...['browser', 'github', 'feishu', 'lark', 'notion', 'gitee', 'gitlab', 'google', 'linear', 'clickup', 'bitbucket'],
-  ...['frameio', 'websub', 'gmail', 'mac-notifications', 'iphone-notifications'],
+  'browser',
+  'github',
+  'feishu',
+  'lark',
+  'notion',
+  'gitee',
+  'gitlab',
+  'google',
+  'linear',
+  'clickup',
+  'bitbucket',
+  'frameio',
+  'websub',
+  'gmail',
+  'mac-notifications',
+  'iphone-notifications',
 ];
 
 export const platformOptions = options('所有来源', platforms, eventPlatformName);

@@ -93,7 +93,10 @@ test('unlinking says how much it ends, concerns the login that was asked, and ta
   await unlink();
   const conversation_id = '2'.padStart(64, '0');
   expect(requests().find(({ action }) => action === 'delete')).toEqual({
-    ...{ action: 'delete', conversation_id, confirm: true, authorization_revision: revision },
+    action: 'delete',
+    conversation_id,
+    confirm: true,
+    authorization_revision: revision,
   });
   expect([dialog(), rows().length]).toEqual(['', 0]);
   expect(text()).toContain('New feedback will no longer be sent');

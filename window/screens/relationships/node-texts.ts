@@ -119,9 +119,23 @@ export function nodeFacts({ entries }: Pick<Node, 'entries'>): ShownEntry[] {
 /** The same for entries that differ only in what they belong to or when they were seen. */
 const factKey = (entry: ShownEntry) =>
   JSON.stringify([
-    ...[entry.kind, entry.title, entry.status, entry.occurred_at, entry.received_at, entry.actor, entry.text],
-    ...[entry.event_items, entry.error, entry.attempts, entry.wait_reason, entry.failure_cause, entry.skip_reason],
-    ...[entry.native_id, entry.batch_id, entry.event_id, entry.caused_by],
+    entry.kind,
+    entry.title,
+    entry.status,
+    entry.occurred_at,
+    entry.received_at,
+    entry.actor,
+    entry.text,
+    entry.event_items,
+    entry.error,
+    entry.attempts,
+    entry.wait_reason,
+    entry.failure_cause,
+    entry.skip_reason,
+    entry.native_id,
+    entry.batch_id,
+    entry.event_id,
+    entry.caused_by,
   ]);
 
 const normal = (url: string) => (URL.canParse(url) ? new URL(url).href : url);

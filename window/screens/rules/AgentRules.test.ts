@@ -23,7 +23,9 @@ test('a draft outlives a change from elsewhere until the user loads the latest r
   await press('Save rules');
   expect(asked('agentRules').at(-1)![0]).toMatchObject({ action: 'save', revision: 4, rules: { common: 'Mine' } });
   expect([text().element.value, text().element.readOnly, buttonNamed('Save rules').disabled]).toEqual([
-    ...['Mine', true, true],
+    'Mine',
+    true,
+    true,
   ]);
   expect(toasts.error).toHaveBeenCalledOnce();
 

@@ -39,7 +39,11 @@ const platforms = new Map<string, readonly Section[]>([
     [
       section('feishu', '飞书创建成果'),
       ...documents('feishu', {
-        ...{ docx: '云文档', sheet: '电子表格', slides: '幻灯片', whiteboard: '画板', bitable: '多维表格' },
+        docx: '云文档',
+        sheet: '电子表格',
+        slides: '幻灯片',
+        whiteboard: '画板',
+        bitable: '多维表格',
       }),
     ],
   ],

@@ -211,8 +211,22 @@ export function usePluginUpdates(store: Store) {
   }
 
   return {
-    ...{ plan, integration, operation, busy, checking, waiting, updating, current, results, natives, queue, offered },
-    ...{ openClawShown, openClawMessage, updateAll, goToRepair },
+    plan,
+    integration,
+    operation,
+    busy,
+    checking,
+    waiting,
+    updating,
+    current,
+    results,
+    natives,
+    queue,
+    offered,
+    openClawShown,
+    openClawMessage,
+    updateAll,
+    goToRepair,
     canCheck: computed(() => canCheckOpenClaw.value || checkable.value.length > 0),
     open() {
       if (!busy.value && !checking.value) {

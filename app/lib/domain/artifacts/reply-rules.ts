@@ -1,5 +1,6 @@
 import type { ReplyKind, ReplyManifest } from '../../contracts/bridge.js';
 import { decimal, form, uuid } from '../ids.js';
+import type { Provider } from './artifact-identity.js';
 
 interface Platform {
   kinds: readonly ReplyKind[];
@@ -17,7 +18,7 @@ const documents: Platform = { kinds: ['document_reply'], parent: number, reply: 
 const discussions: Platform = { ...documents, oneDiscussion: true };
 const pages: Platform = { ...discussions, parent: pageId, reply: pageId };
 
-const platforms: Readonly<Record<string, Platform>> = {
+const platforms: Readonly<Record<Provider, Platform>> = {
   github: {
     kinds: ['issue_comment', 'pull_request_review_comment', 'pull_request_review'],
     parent: number,
@@ -37,7 +38,8 @@ const platforms: Readonly<Record<string, Platform>> = {
 };
 
 /** Where every reply has to go to the discussion that it answers. */
-export const answersOneDiscussion = (provider: string): boolean => platforms[provider]?.oneDiscussion === true;
+export const answersOneDiscussion = (provider: string): boolean =>
+  platforms[provider as Provider]?.oneDiscussion === true;
 
 /** Google keeps no receipts but for forms. */
 export const hasReceipts = ({ provider, kind }: { provider?: string; kind?: string }): boolean =>

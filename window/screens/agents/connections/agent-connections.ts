@@ -61,9 +61,15 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
     if (runtime !== 'openclaw') return state.status.runtimes;
     const { integration, openClawPaused } = state.status;
     return JSON.stringify([
-      ...[integration?.installed, integration?.connectionRemoved, integration?.connectionName],
-      ...[integration?.verified, integration?.enabled, integration?.activationPending],
-      ...[integration?.reloadRequired, integration?.error, openClawPaused],
+      integration?.installed,
+      integration?.connectionRemoved,
+      integration?.connectionName,
+      integration?.verified,
+      integration?.enabled,
+      integration?.activationPending,
+      integration?.reloadRequired,
+      integration?.error,
+      openClawPaused,
     ]);
   }, requestList);
   requestList();
@@ -219,8 +225,19 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
         (text) => (switchError.value = text),
       ),
     drawer: {
-      ...{ connection, shownName, nameText, nameError, canRename, deleting, deleteError, check },
-      ...{ open, close, rename, remove, repair },
+      connection,
+      shownName,
+      nameText,
+      nameError,
+      canRename,
+      deleting,
+      deleteError,
+      check,
+      open,
+      close,
+      rename,
+      remove,
+      repair,
     },
     wizard: { state: wizard, send, scan, close: closeWizard, add, manage },
   };

@@ -22,7 +22,12 @@ export type WizardEvent =
   | { type: 'failed'; error: string };
 
 export const closedWizard: Wizard = {
-  ...{ step: 'closed', candidates: [], selected: '', progress: '', error: '', added: '' },
+  step: 'closed',
+  candidates: [],
+  selected: '',
+  progress: '',
+  error: '',
+  added: '',
 };
 
 export function wizardStep(state: Wizard, event: WizardEvent): Wizard {
