@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { localService } from '../support/account.js';
 import { connectedOpenClaw } from '../support/agents/application.js';
+import { readStoredProfile, startApplication } from '../support/application.js';
 
 const path = '/api/v1/connections/gitlab/local';
 
@@ -12,20 +14,86 @@ async function begin() {
   const saved = await application.tavirn.api(path, { action: 'save', instance, token: 'glpat-ann' });
   const chat = await openclaw.open({ name: 'garden' });
   await openclaw.say(chat, `Look after ${url}`);
-  return { ...computer, instance, url, saved, chat };
+  const answer = async () => (await openclaw.transcript(chat))[1]?.steps.at(-1);
+  return {
+    ...{ ...computer, instance, url, saved, chat },
+    answered: () => expect.poll(answer, { timeout: 60_000 }).toMatchObject({ answer: { status: 'complete' } }),
+  };
 }
 
 test("a comment on the user's own GitLab reaches the conversation, which answers in its place", async () => {
-  const { service, openclaw, application, receipts, instance, url, saved, chat } = await begin();
+  const { service, openclaw, application, receipts, instance, url, saved, chat, answered } = await begin();
   expect(saved.instances).toMatchObject([{ instance, display_name: 'ann', enabled: true }]);
   expect(JSON.stringify(saved)).not.toContain('glpat');
   const { native_id } = service.control.comment({ url, text: 'Please water the roses.' });
   await application.tavirn.start();
 
-  const delivered = async () => (await openclaw.transcript(chat))[1];
-  const last = async () => (await delivered())?.steps.at(-1);
-  await expect.poll(last, { timeout: 20_000 }).toMatchObject({ answer: { status: 'complete' } });
-  expect((await delivered())!.message).toContain(`Read comment ${native_id}`);
+  await answered();
+  expect((await openclaw.transcript(chat))[1]!.message).toContain(`Read comment ${native_id}`);
   expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
   expect((await application.tavirn.api('/api/v1/state')).gitlab_local).toMatchObject({ error: '', tracked: [{ url }] });
+});
+
+test('an instance is proved before it is kept, and stays as it was after a failure', async () => {
+  const service = await localService();
+  const application = await startApplication({ service });
+  await application.signIn();
+  const instance = `${service.address}/gitlab`;
+  const ask = (input: object) => application.tavirn.api(path, { instance, ...input });
+  const stored = async () => Object.values((await readStoredProfile(application)).gitlab ?? {});
+
+  await expect(ask({ action: 'save' })).rejects.toThrow('gitlab_authorization_required');
+  await expect(ask({ action: 'save', token: 'unknown' })).rejects.toThrow('gitlab_authorization_required');
+  await expect(ask({ action: 'save', token: 'glpat-ann', ca: 'none' })).rejects.toThrow('invalid_gitlab_ca');
+  await expect(ask({ action: 'toggle', enabled: false })).rejects.toThrow('invalid_channel_action');
+  for (const [address, code] of [
+    ['https://gitlab.com/ann', 'gitlab_public_oauth_required'],
+    ['http://gitlab.com', 'gitlab_http_private_required'],
+  ]) {
+    await expect(ask({ action: 'save', instance: address, token: 'glpat-ann' })).rejects.toThrow(code);
+  }
+  expect(await stored()).toEqual([]);
+
+  const [saved] = (await ask({ action: 'save', token: 'glpat-ann' })).instances!;
+  const written = `${service.address.replace('http', 'HTTP')}/gitlab/`;
+  expect((await ask({ action: 'toggle', instance: written, enabled: false })).instances).toEqual([
+    { ...saved, enabled: false },
+  ]);
+  await expect(ask({ action: 'save', token: 'glpat ann' })).rejects.toThrow('gitlab_authorization_required');
+  // Only the token is new.
+  await ask({ action: 'save', token: 'glpat-bob' });
+  expect(await stored()).toMatchObject([{ token: 'glpat-bob', display_name: 'bob', enabled: false }]);
+  await expect(ask({ action: 'remove' })).rejects.toThrow('invalid_channel_action');
+  expect(await ask({ action: 'remove', confirm: true })).toMatchObject({ instances: [], tracked: [] });
+  expect(await stored()).toEqual([]);
+});
+
+test('a GitLab that is silent holds up neither a stop nor a quit, and its comments come later', async () => {
+  const { service, application, instance, url, answered } = await begin();
+  const { tavirn } = application;
+  service.control.comment({ url, text: 'Please water the roses.' });
+  const quickly = async (work: Promise<unknown>) => {
+    const begun = performance.now();
+    await work;
+    expect(performance.now() - begun).toBeLessThan(5000);
+  };
+
+  const project = service.control.hold({ path: '/gitlab/api/v4/projects/ann%2Fgarden' });
+  await tavirn.start();
+  await project.reached;
+  await quickly(tavirn.stop(false));
+  project.release();
+  await tavirn.start();
+  await answered();
+
+  const user = service.control.hold({ path: '/gitlab/api/v4/user' });
+  const saving = tavirn.api(path, { action: 'save', instance, token: 'glpat-bob' });
+  const outcome = saving.then(
+    () => 'saved',
+    (error: Error) => error.message,
+  );
+  expect(await Promise.race([user.reached, outcome])).toBeUndefined();
+  await quickly(application.quit());
+  expect(await outcome).toContain('gitlab_request_cancelled');
+  expect(Object.values((await readStoredProfile(application)).gitlab!)).toMatchObject([{ token: 'glpat-ann' }]);
 });

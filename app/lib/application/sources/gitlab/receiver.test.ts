@@ -1,0 +1,211 @@
+import { beforeEach, expect, test } from 'vitest';
+import { heldClock } from '../../../../../test/support/clock.js';
+import type { GitlabRequest } from '../../../clients/sources/gitlab/gitlab-client.js';
+import type { ArtifactBinding } from '../../../contracts/artifacts/artifact-bindings.js';
+import { Failure } from '../../../contracts/failure.js';
+import type { ProfileView } from '../../../contracts/profile.js';
+import { artifactIdentity } from '../../../domain/artifacts/artifact-identity.js';
+import type { GitlabReference } from './note-relay.js';
+import { createGitlabReceiver } from './receiver.js';
+
+const instance = 'https://git.example/code';
+const minute = 60_000;
+
+let clock: ReturnType<typeof heldClock>;
+let profile: ProfileView | null;
+let bindings: ArtifactBinding[];
+/** Of the merge requests by number, oldest first, each in a discussion of its own. */
+let notes: Record<string, { id: number; created_at: string; system?: boolean }[]>;
+/** How far the instance's clock is ahead. */
+let lead: number;
+let hidden: number[];
+let asked: string[];
+let relayed: string[];
+let logged: unknown[];
+let disk: { state: any; writes: number };
+let failing: (path: string) => Error | Promise<never> | undefined;
+let refusing: (reference: GitlabReference) => Error | undefined;
+
+const binding = (number: number): ArtifactBinding => ({
+  device_id: 'device',
+  session_id: 'session',
+  agent_id: 'main',
+  tenant_key: '7',
+  bound_at: clock.now(),
+  object: {
+    ...artifactIdentity('gitlab', 'merge_request', `5_${number}`, instance),
+    title: '',
+    url: `${instance}/ann/garden/-/merge_requests/${number}`,
+  },
+  origin: { id: String(number).repeat(32), status: 'verified' },
+});
+
+function write(number: number, id: number, more: { system?: boolean } = {}) {
+  (notes[number] ??= []).push({ id, created_at: new Date(clock.now() + lead).toISOString(), ...more });
+}
+
+const request: GitlabRequest = async (_credentials, path, { signal, onTime } = {}) => {
+  asked.push(path);
+  const failure = failing(path);
+  if (failure instanceof Error) throw failure;
+  if (failure) await Promise.race([failure, new Promise((_, fail) => signal?.addEventListener('abort', fail))]);
+  onTime?.(clock.now() + lead);
+  const web_url = `${instance}/ann/garden`;
+  const [, number = '', list, one] = /merge_requests\/(\d+)(?:\/(\w+))?(?:\/(\d+))?/.exec(path) ?? [];
+  if (!number) return { id: 5, web_url };
+  if (!list) return { project_id: 5, iid: Number(number), web_url: `${web_url}/-/merge_requests/${number}` };
+  const all = notes[number] ?? [];
+  if (one) {
+    if (all.some(({ id }) => id === Number(one))) return {};
+    throw new Failure('gitlab_object_unavailable');
+  }
+  if (list === 'notes') return [...all].reverse();
+  return all.filter(({ id }) => !hidden.includes(id)).map((note) => ({ id: `d${note.id}`, notes: [note] }));
+};
+
+const create = () =>
+  createGitlabReceiver({
+    getProfile: () => profile,
+    load: async () => structuredClone(disk.state),
+    async save(_owner, state) {
+      disk = { state: structuredClone(state), writes: disk.writes + 1 };
+    },
+    async send(_owner, _path, reference) {
+      const refusal = refusing(reference);
+      if (refusal) throw refusal;
+      relayed.push(reference.note_id);
+    },
+    bindings: () => bindings,
+    request,
+    log: async (...line) => void logged.push(line),
+    timers: clock.timers,
+    now: clock.now,
+  });
+let receiver: ReturnType<typeof create>;
+
+beforeEach(() => {
+  clock = heldClock();
+  const own = { instance, token: 'glpat-ann', enabled: true, account_id: '7' };
+  profile = { baseURL: 'https://tavirn.example', key: 'key', deviceId: 'device', gitlab: { own } } as never;
+  bindings = [binding(1)];
+  [notes, hidden, asked, relayed, logged] = [{}, [], [], [], []];
+  disk = { state: null, writes: 0 };
+  lead = 0;
+  failing = refusing = () => undefined;
+  receiver = create();
+});
+
+test('each new note is relayed once, and a quiet minute writes nothing', async () => {
+  write(1, 11);
+  write(1, 12, { system: true });
+  receiver.start();
+  await clock.advance(0);
+  await clock.advance(minute);
+  expect(relayed).toEqual(['11']);
+  const { writes } = disk;
+  asked = [];
+  await clock.advance(minute);
+  expect(disk.writes).toBe(writes);
+  expect(asked).toHaveLength(3);
+
+  write(1, 13);
+  await clock.advance(minute);
+  await receiver.stop();
+  receiver = create();
+  receiver.start();
+  await clock.advance(minute);
+  expect(relayed).toEqual(['11', '13']);
+});
+
+test('trouble with one merge request makes its pauses longer, until it ends', async () => {
+  bindings.push(binding(2));
+  failing = (path) => (path.includes('merge_requests/1') ? new Failure('gitlab_permission_denied') : undefined);
+  receiver.start();
+  const tries: number[] = [];
+  for (let count = 0; count < 65; count++) {
+    asked = [];
+    await clock.advance(count && minute);
+    if (asked.some((path) => path.includes('merge_requests/1'))) tries.push(count);
+  }
+  expect(tries).toEqual([0, 1, 3, 7, 15, 30, 45, 60]);
+  expect(await receiver.publicState(profile!)).toMatchObject({
+    error: 'gitlab_permission_denied',
+    tracked: [{ error: 'gitlab_permission_denied' }, { error: undefined, last_poll: clock.now() / 1000 }],
+  });
+  write(1, 11);
+  failing = () => undefined;
+  await clock.advance(15 * minute);
+  expect([relayed, (await receiver.publicState(profile!)).error]).toEqual([['11'], '']);
+});
+
+test('a note that the service refuses for good lets the others pass, and is dropped after half an hour', async () => {
+  refusing = ({ note_id }) => (note_id === '11' ? new Failure('invalid', { status: 422 }) : undefined);
+  write(1, 11);
+  receiver.start();
+  await clock.advance(0);
+  write(1, 12);
+  await clock.advance(29 * minute);
+  expect([relayed, logged]).toEqual([['12'], []]);
+  await clock.advance(2 * minute);
+  expect(logged).toHaveLength(1);
+  expect(disk.state.cursors[bindings[0]!.origin.id].refused).toEqual({});
+});
+
+test('while the service is away, nothing counts as relayed', async () => {
+  refusing = () => new Failure('server_http_502', { status: 502 });
+  write(1, 11);
+  receiver.start();
+  await clock.advance(0);
+  expect((await receiver.publicState(profile!)).error).toBe('gitlab_poll_failed');
+  refusing = () => undefined;
+  await clock.advance(minute);
+  expect(relayed).toEqual(['11']);
+});
+
+test.each([-3 * minute, 3 * minute])('an instance whose clock is off by %d ms loses no note', async (off) => {
+  lead = off;
+  notes[1] = [{ id: 10, created_at: new Date(clock.now() + lead - 5000).toISOString() }];
+  write(1, 11);
+  receiver.start();
+  await clock.advance(0);
+  expect(relayed).toEqual(['11']);
+});
+
+test('a note without its discussion is waited for, one that was deleted is not', async () => {
+  write(1, 11);
+  hidden = [11];
+  receiver.start();
+  await clock.advance(0);
+  expect((await receiver.publicState(profile!)).error).toBe('gitlab_discussion_unavailable');
+  notes[1]!.length = 0;
+  await clock.advance(minute);
+  expect((await receiver.publicState(profile!)).error).toBe('');
+});
+
+test('a stop does not wait for an instance that is silent, and what came meanwhile is not lost', async () => {
+  write(1, 11);
+  failing = () => new Promise<never>(() => {});
+  receiver.start();
+  await clock.advance(0);
+  await receiver.stop();
+  expect(clock.pending).toBe(0);
+  failing = () => undefined;
+  receiver.start();
+  await clock.advance(0);
+  expect(relayed).toEqual(['11']);
+});
+
+test('nothing is asked with an account or a token that has changed since', async () => {
+  const before = profile!;
+  receiver.start();
+  await clock.advance(0);
+  profile = null;
+  asked = [];
+  await clock.advance(2 * minute);
+  expect(asked).toEqual([]);
+  profile = { ...before, gitlab: { own: { ...before.gitlab!.own!, account_id: '8' } } };
+  receiver.start();
+  await clock.advance(minute);
+  // Another person's token says nothing about what the first one bound.
+  expect(asked).toEqual([]);
+});
