@@ -136,6 +136,6 @@ export function githubRepositories(snapshot: ConnectionsState | null | undefined
   return Object.values(repositories).map((repository) => ({
     ...repository,
     override: overrides[`id:${repository.id}`] ?? {},
-    account: installations[String(repository.installation_id)]?.account || String(repository.repo ?? '').split('/')[0],
+    account: installations[String(repository.installation_id)]?.account || String(repository.repo ?? '').split('/')[0]!,
   }));
 }

@@ -64,6 +64,8 @@ export interface ConnectionCapability {
   ready?: boolean;
   reason?: string;
   sharedInstallations?: unknown;
+  /** GitHub's data can be synchronized in one call. */
+  fullSynchronization?: boolean;
 }
 
 /** What the service tells of the account. Its own texts pass through to the window as they are. */

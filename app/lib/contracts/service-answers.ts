@@ -2,8 +2,10 @@ import type { AccountSummary, Capabilities, Usage } from './account.js';
 import type { EventDetail, EventList } from './artifacts/event-views.js';
 import type { DeliveryMode } from './reception/receiving.js';
 import type { RuntimeAnswers } from './runtimes/connections.js';
+import type { DiscoveredRepositories } from './sources/code-hosts.js';
 import type { ConnectionsState, LocalGitlab } from './sources/connections-state.js';
 import type { DesktopConnectionRows } from './sources/desktop-connections.js';
+import type { GithubInstallations, GithubSignalSettings } from './sources/github.js';
 
 /** What each path of the service answers. Some of them are answered on this computer. */
 interface ServiceAnswers extends DesktopConnectionRows {
@@ -19,8 +21,15 @@ interface ServiceAnswers extends DesktopConnectionRows {
   '/api/v1/state': ConnectionsState;
   '/api/v1/usage': Usage;
   [picture: `/api/v1/collaboration-signals/${string}/attachments/${string}`]: SignalPicture;
+  [installations: `/api/v1/connections/github/discover?${string}`]: GithubInstallations;
+  [repositories: `/api/v1/connections/gitee/discover?${string}`]: DiscoveredRepositories;
+  [projects: `/api/v1/connections/gitlab/discover?${string}`]: DiscoveredRepositories;
+  [subscription: `/api/v1/connections/${string}/repository`]: { configured?: boolean };
+  '/api/v1/github-signals/settings': GithubSignalSettings;
   /** Where the user says yes to a platform. */
   [start: `/api/v1/connections/${string}/authorize`]: { url: string; id?: string };
+  '/api/v1/connections/github/connect': { url: string };
+  '/api/v1/connections/github/install': { url: string };
 }
 
 /** Of a saved browser mark, as a data URL. */

@@ -3,6 +3,7 @@ import type { Capabilities } from '../../../app/lib/contracts/account.js';
 import { platformCatalog } from '../../foundation/catalogues.js';
 import { fillTranslated, localize } from '../../foundation/translation.js';
 import CloudSourceSetup from './cloud/CloudSourceSetup.vue';
+import GitHubSetup from './github/GitHubSetup.vue';
 import { offersGmail, offersGoogle, offersWorkspaceSource } from './catalogue.js';
 
 /** What a panel may want to be told by the page around it. */
@@ -69,6 +70,7 @@ export const platformPages: Readonly<Record<string, PlatformPage>> = {
     description: () => localize('仅支持 Apple 设备。通知来源和时间保存在此 Mac。'),
   },
   github: {
+    panel: GitHubSetup,
     description: ({ githubSignalUpdates }) =>
       localize(
         githubSignalUpdates

@@ -17,6 +17,14 @@ export const capabilities = {
   gmailSignalsVersion: 1,
   ...{ desktopConnectionsVersion: 1, workspaceSignalsVersion: 1, batchSourcesVersion: 1 },
   ...{ workspaceSelectionVersion: 1, linearTeamScopeVersion: 1 },
+  githubSignalGroupsVersion: 1,
+  githubSignalUpdates: true,
+  connections: {
+    github: { available: true, ready: true, sharedInstallations: true, fullSynchronization: true },
+    gitee: { available: true },
+    gitlab: { available: true },
+    notion: { available: true },
+  },
 };
 
 export const snapshot = {

@@ -6,6 +6,7 @@ import type { Preferences } from '../../../../app/lib/contracts/preferences.js';
 import * as data from './account-data.js';
 import { integration, pluginDiagnostics, scriptedAgents } from './agent-data.js';
 import { scriptedClouds } from './cloud-data.js';
+import { scriptedConnections } from './connection-data.js';
 import { eventDetail, eventPage } from './event-data.js';
 import { scriptedRelationships } from './relationship-data.js';
 import { newAccount, windowStates, type WindowStateName } from './states.js';
@@ -19,8 +20,11 @@ export interface ScriptedMain {
   update(patch: object): void;
   publish(type: ChangeType, entityId?: string): void;
   relationships: ReturnType<typeof scriptedRelationships>;
+  connections: ReturnType<typeof scriptedConnections>;
   /** Replaces the answers of a request; a code makes it fail the way the real bridge does. */
   answer(name: string, reply: (...args: any[]) => unknown): void;
+  /** The same for the calls of the service whose address has this part. */
+  answerPath(part: string, reply: () => unknown): void;
 }
 
 const needsLogin = ['api', 'account', 'accountAvatar', 'agentRules', 'browserReviews', 'relationships'];
@@ -28,6 +32,7 @@ const needsLogin = ['api', 'account', 'accountAvatar', 'agentRules', 'browserRev
 /** Stands in for the main process, so that the page runs in a plain browser. */
 export function scriptedMain(state: WindowStateName = 'home', preferences: Partial<Preferences> = {}): ScriptedMain {
   const answers = new Map<string, (...args: any[]) => unknown>();
+  const paths = new Map<string, () => unknown>();
   const listeners = new Set<(change: AppChange) => void>();
   const calls: ScriptedMain['calls'] = [];
   const isNew = state === 'quickstart';
@@ -35,6 +40,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
   const agents = scriptedAgents();
   const snapshot: ConnectionsState = isNew ? {} : structuredClone(data.snapshot);
   const clouds = scriptedClouds(snapshot);
+  const connections = scriptedConnections(snapshot);
   let sequence = 0;
   /** What has to wait until the login is confirmed. */
   const waiting: (() => void)[] = [];
@@ -61,6 +67,8 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
   };
 
   function api(address: string, input?: Record<string, any>) {
+    const own = [...paths].find(([part]) => address.includes(part));
+    if (own) return own[1]();
     const { pathname, searchParams } = new URL(address, 'https://tavirn.example');
     const event = /^\/api\/v1\/events\/(.+)$/.exec(pathname)?.[1];
     if (event) return eventDetail(decodeURIComponent(event)) ?? fail('event_not_found');
@@ -69,7 +77,12 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
       // The whole list follows every change of an installation.
       return input!.action === 'update' && 'runtimes' in status ? status.runtimes : agents(input!);
     }
-    return clouds.api(pathname, input) ?? endpoints[pathname] ?? fail('not_found');
+    return (
+      clouds.api(pathname, input) ??
+      endpoints[pathname] ??
+      connections.answer(pathname, searchParams, input) ??
+      fail('not_found')
+    );
   }
 
   const given: { [Name in keyof TavirnBridge]?: (...args: any[]) => unknown } = {
@@ -143,12 +156,14 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     tavirn,
     calls,
     relationships,
+    connections,
     get status() {
       return status;
     },
     update,
     publish,
     answer: (name, reply) => void answers.set(name, reply),
+    answerPath: (part, reply) => void paths.set(part, reply),
   };
 }
 
