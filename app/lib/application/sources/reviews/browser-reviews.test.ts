@@ -203,6 +203,15 @@ describe('a closed round', () => {
   });
 });
 
+test('a look finds out that a round was activated after all', async () => {
+  service.lost.add('activate');
+  await expect(ask()).rejects.toThrow('service_timeout');
+  expect(stored()).toEqual([draft]);
+  const [round] = service.rounds.keys();
+  await manage('overview', { round });
+  expect([stored(), events.slice(-2)]).toEqual([[open], ['changed', 'wake']]);
+});
+
 test('a round that the service has forgotten leaves only its conversation', async () => {
   const { roundId: round } = await ask();
   service.rounds.clear();
