@@ -3,8 +3,9 @@ import { expect, test } from 'vitest';
 import type { DocumentSource } from '../../app/lib/contracts/sources/connections-state.js';
 import type { ReceiverAppState } from '../../app/lib/contracts/sources/receiver-apps.js';
 import { agentsIn, connectedOpenClaw } from '../support/agents/application.js';
-import { startApplicationProcess, type ApplicationOptions } from '../support/application.js';
+import { readStoredProfile, startApplicationProcess, type ApplicationOptions } from '../support/application.js';
 import { placeBridge } from '../support/programs.js';
+import { foundIn, textOf } from '../support/secrets.js';
 import { testVault } from '../support/vault.js';
 
 const patience = { timeout: 30_000 };
@@ -25,23 +26,54 @@ async function boundDocument(provider: 'feishu' | 'lark', url: string, options?:
   await application.tavirn.start();
   const begun = await setup({ action: 'begin' });
   expect(begun).toMatchObject({ pending: true, configured: false, qr: expect.stringMatching(/^data:image/) });
+  const code = (await readStoredProfile(application))[`${provider}Registration`]!.deviceCode;
   await agree(service, begun);
   await expect.poll(async () => (await setup({ action: 'status' })).source, patience).toMatchObject(ready);
 
   const chat = await openclaw.open({ name: 'garden' });
   const { steps } = await openclaw.say(chat, `Look after ${url}`);
   expect(steps).toMatchObject([{ answer: { status: 'verified' } }]);
-  return { ...computer, chat };
+  const { secret } = (await readStoredProfile(application))[provider]!;
+  return { ...computer, chat, secrets: [code, secret] };
 }
 
 test.each([
   ['feishu', 'https://acme.feishu.cn/docx/Garden7'],
   ['lark', 'https://acme.larksuite.com/wiki/Garden7'],
 ] as const)('a comment on %s comes back into the conversation that wrote the document', async (provider, url) => {
-  const { service, openclaw, chat } = await boundDocument(provider, url);
+  const { service, openclaw, application, chat, secrets } = await boundDocument(provider, url);
   service.control.comment({ url, text: 'Please water the roses.' });
   const delivered = async () => (await openclaw.transcript(chat))[1]?.steps.at(-1);
   await expect.poll(delivered, patience).toMatchObject({ answer: { status: 'complete' } });
+  expect(foundIn(textOf(application.dataFolder), secrets)).toEqual([]);
+});
+
+test('of two computers with one app, the one whose chat wrote the document gets each comment', async () => {
+  const garden = 'https://acme.feishu.cn/docx/Garden7';
+  const orchard = 'https://acme.feishu.cn/docx/Orchard8';
+  const first = await boundDocument('feishu', garden);
+  const { service } = first;
+  const { appId, secret } = (await readStoredProfile(first.application)).feishu!;
+
+  const second = await connectedOpenClaw({ service });
+  const { tavirn } = second.application;
+  await tavirn.start();
+  await tavirn.feishuSetup({ action: 'bind', appId, secret: ` ${secret} ` });
+  const source = async () => (await tavirn.feishuSetup({ action: 'status' })).source;
+  await expect.poll(source, patience).toMatchObject(ready);
+  const chat = await second.openclaw.open({ name: 'orchard' });
+  await second.openclaw.say(chat, `Look after ${orchard}`);
+
+  // The platform tells either computer, whichever.
+  const comments = Array.from({ length: 6 }, (_, index) =>
+    service.control.comment({ url: index % 2 ? garden : orchard, text: 'Please water it.' }),
+  );
+  const told = async ({ openclaw }: typeof second, in_: string) => {
+    const messages = (await openclaw.transcript(in_)).map(({ message }) => message).join('\n');
+    return comments.map(({ id }) => messages.includes(`Read comment ${id}`));
+  };
+  await expect.poll(() => told(second, chat), patience).toEqual([true, false, true, false, true, false]);
+  await expect.poll(() => told(first, first.chat), patience).toEqual([false, true, false, true, false, true]);
 });
 
 test('killed before or after the service has heard of a comment, the application delivers it, and once', async () => {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { gunzipSync } from 'node:zlib';
-import { larkProvider, type DocumentProvider } from '../../../app/lib/domain/sources/feishu/provider.js';
+import type { DocumentProvider } from '../../../app/lib/domain/sources/feishu/provider.js';
 import { escaped, page } from '../../page.js';
 import { check, json, readBody, type Answer } from '../../http.js';
 import type { Visit } from '../index.js';
@@ -97,7 +97,7 @@ function question({ name, scopes, events }: WantedApp, brand: DocumentProvider):
   return page(
     200,
     `Create the app ${escaped(name)}?`,
-    `<p>On ${larkProvider(brand).name} it may see:</p>
+    `<p>On ${brand === 'lark' ? 'Lark' : 'Feishu'} it may use:</p>
     <ul>${list(scopes)}</ul>
     <p>It is told of:</p>
     <ul>${list(events)}</ul>
