@@ -1,5 +1,5 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
-import { readHistoryView } from '../../app/lib/host/events/history-view.js';
+import { readHidden } from '../../app/lib/host/events/history-view.js';
 import { historyName } from '../../app/lib/host/events/journal-files.js';
 import type { Assignment } from '../configuration.js';
 import type { Ledger } from '../store/ledger.js';
@@ -28,8 +28,7 @@ export function callOffBinding(ledger: Ledger, binding: string): void {
 export async function reconsider(ledger: Ledger, { statePath, partition }: Assignment): Promise<void> {
   const uncertain = ledger.openBatches().filter(({ state }) => state === 'uncertain');
   if (uncertain.length === 0) return;
-  const view = await readHistoryView(statePath).catch(() => null);
-  const hidden = new Set(view?.hidden);
+  const hidden = await readHidden(statePath).catch(() => new Set());
   const isHidden = ({ id, payload }: Task) => payload.hidden === true || hidden.has(`${partition}/${historyName(id)}`);
   for (const { id } of uncertain) {
     if (readReceipt(statePath, id)?.complete) ledger.close(id, { action: 'ack', error: '' });

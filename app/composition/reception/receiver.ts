@@ -84,12 +84,11 @@ export function composeReceiver(needs: OwnNeeds) {
     agentIntegration: (input) => openclaw.integration.execute(input),
     currentReceivingAgents: (capabilities) => runtimes.access.receiving(capabilities),
     deviceRoute: accounts.routes.ensure,
-    bindings: ({ device, send, assertCurrent }) =>
+    bindings: ({ device, ...request }) =>
       syncArtifactBindings({
         statePath: places.statePath(account.require()),
         device: device.device,
-        send,
-        assertCurrent,
+        ...request,
         onError: (error) => log('runtime', '产物关联核对失败，已保留本地记录', { error: pluginError(error) }),
       }),
     config: configuration,

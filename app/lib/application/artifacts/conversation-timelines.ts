@@ -18,6 +18,8 @@ interface TimelineOwner {
 }
 
 export interface ConversationTimeline {
+  /** As of which state of the store. */
+  revision: number;
   nodes: TimelineNode[];
   activity: ActivityNodes & { steps: WeakMap<TimelineEntry, TimelineEntry[]> };
   total: number;
@@ -35,7 +37,6 @@ interface Placed {
 
 interface Kept {
   key: string;
-  revision: number;
   entries: Map<string, TimelineEntry>;
   placed: Placed[];
   timeline: ConversationTimeline;
@@ -49,18 +50,18 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
   let kept: Kept | undefined;
   let work: Promise<unknown> = Promise.resolve();
 
-  /** Null when it has to be read, or read again. */
-  function current(owner: TimelineOwner, data: ConversationData): ConversationTimeline | null {
-    if (kept?.key !== keyOf(owner) || kept.revision !== data.revision) return null;
+  /** Null when it has to be read, or read again. `read`: that state will do as well, unless something of it is gone. */
+  function current(owner: TimelineOwner, data: ConversationData, read = data.revision): ConversationTimeline | null {
+    if (kept?.key !== keyOf(owner) || ![data.revision, read].includes(kept.timeline.revision)) return null;
     return isVisible(kept, data) ? kept.timeline : null;
   }
 
-  async function refresh(owner: TimelineOwner): Promise<void> {
+  async function refresh(owner: TimelineOwner): Promise<number> {
     const { statePath, device, conversation } = owner;
     const data = relations.read(statePath, device, conversation);
-    if (current(owner, data)) return;
+    if (current(owner, data)) return data.revision;
     const known = kept?.key === keyOf(owner) && isVisible(kept, data) ? kept : undefined;
-    const changed = known && relations.changedEntries(statePath, device, known.revision, data.revision);
+    const changed = known && relations.changedEntries(statePath, device, known.timeline.revision, data.revision);
     // Nobody may go on with half of the changes.
     kept = undefined;
 
@@ -118,14 +119,22 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
       nodes.push(place.node);
       if (place.active) active.push(place.active);
     }
-    const timeline = { nodes, activity: { nodes: active, steps }, total, latest, relationships };
-    kept = { key: keyOf(owner), revision: data.revision, entries, placed, timeline };
+    const timeline = {
+      revision: data.revision,
+      nodes,
+      activity: { nodes: active, steps },
+      total,
+      latest,
+      relationships,
+    };
+    kept = { key: keyOf(owner), entries, placed, timeline };
+    return data.revision;
   }
 
   return {
     current,
-    /** One at a time: they share what is kept. What changes meanwhile is left to the next one. */
-    refresh(owner: TimelineOwner): Promise<void> {
+    /** One at a time: they share what is kept. What changes meanwhile is left to the next one. Gives the state read. */
+    refresh(owner: TimelineOwner): Promise<number> {
       const next = work.then(() => refresh(owner));
       work = next.catch(() => {});
       return next;

@@ -110,6 +110,21 @@ test('a timeline shows what became of the feedback, and keeps up with it', async
   ).toEqual(await detail());
 });
 
+test('while something is saved at each moment, a timeline is still read once', async () => {
+  await receive('a');
+  let looks = 0;
+  const busy: typeof relationsRepository = {
+    ...relationsRepository,
+    read(...of) {
+      const data = relationsRepository.read(...of);
+      return { ...data, revision: data.revision + looks++ };
+    },
+  };
+  const answer = await createRelationshipQuery(busy).queryRelationships(owner, { conversation_id: first });
+  expect(answer).toMatchObject({ total: (await detail()).total, observed_at: (await detail()).observed_at + 1 });
+  expect(looks).toBe(3);
+});
+
 test('pages join to the whole timeline, and only name what they show', async () => {
   for (const task of ['a', 'b', 'c']) await receive(task, bindings[1]);
   const whole = await detail();

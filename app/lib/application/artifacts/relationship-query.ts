@@ -37,10 +37,10 @@ export function createRelationshipQuery(relations: RelationsRepository) {
     const query = validated(input);
     const conversation = input.conversation_id;
     if (!conversation) return list(owner, query);
-    for (;;) {
-      const answer = withDomainStorage(owner.statePath, () => detail(owner, conversation, query));
+    // While a backlog comes in, a long timeline would never be read to its end.
+    for (let read: number | undefined; ; read = await timelines.refresh({ ...owner, conversation })) {
+      const answer = withDomainStorage(owner.statePath, () => detail(owner, conversation, query, read));
       if (answer) return answer;
-      await timelines.refresh({ ...owner, conversation });
     }
   }
 
@@ -58,13 +58,18 @@ export function createRelationshipQuery(relations: RelationsRepository) {
   }
 
   /** Null while the timeline isn't at hand. */
-  function detail({ statePath, device }: Owner, conversation: string, query: Query): RelationshipDetail | null {
+  function detail(
+    { statePath, device }: Owner,
+    conversation: string,
+    query: Query,
+    read?: number,
+  ): RelationshipDetail | null {
     const data = relations.read(statePath, device, conversation);
     const { relationships, artifacts, revision } = data;
     const continues = query.offset !== 0 || (query.snapshot_at ?? null) !== null;
     if (continues && query.snapshot_at !== revision) throw new Failure('relationship_snapshot_expired');
     if (!data.conversation) throw new Failure('relationship_not_found');
-    const timeline = timelines.current({ statePath, device, conversation }, data);
+    const timeline = timelines.current({ statePath, device, conversation }, data, read);
     if (!timeline) return null;
     const reviewed = query.reviews?.some((review) => review.id && review.conversation.id === conversation);
     if (!reviewed && selectRelationships(data, timeline, query).length === 0) {
@@ -76,14 +81,14 @@ export function createRelationshipQuery(relations: RelationsRepository) {
     addCurrentStatuses(statePath, device, [...shown, ...[...cut.steps.values()].flat()]);
     const page = timelinePage(cut, query.compact);
     const providers = new Map(artifacts.map(({ id, provider }) => [id, provider]));
-    const entries = completeEntries(statePath, device, page.entries).map((entry) =>
-      shownEntry(entry, providers.get(entry.artifact_id), query.compact),
-    );
+    const complete = completeEntries(statePath, device, page.entries);
+    if (!complete) return null;
+    const entries = complete.map((entry) => shownEntry(entry, providers.get(entry.artifact_id), query.compact));
     const owning = new Set(entries.map(({ relationship_id }) => relationship_id));
     const own = query.compact ? relationships.filter(({ id }) => owning.has(id)) : relationships;
     const made = new Set(own.map(({ artifact_id }) => artifact_id));
     return {
-      ...answerOf(data, relations.importReport(statePath, device)),
+      ...answerOf({ ...data, revision: timeline.revision }, relations.importReport(statePath, device)),
       ...page,
       conversation: data.conversation,
       relationships: own,

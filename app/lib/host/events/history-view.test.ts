@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
-import { clearHistoryView, historyViewFile, readHistoryView } from './history-view.js';
+import { clearHistoryView, historyViewFile, readHidden } from './history-view.js';
 
 const [a, b, c] = ['a', 'b', 'c'].map((digit) => `${digit.repeat(64)}.json`) as [string, string, string];
 const partition = 'd'.repeat(64);
@@ -10,7 +10,7 @@ const partition = 'd'.repeat(64);
 test('clearing hides what was received until then, and stays with what was hidden before', async () => {
   const journal = join(temporaryFolder(), 'bridge.json.state');
   await clearHistoryView(journal);
-  expect(await readHistoryView(journal)).toEqual({ version: 1, hidden: [] });
+  expect(await readHidden(journal)).toEqual(new Set());
 
   mkdirSync(join(`${journal}.history`, partition), { recursive: true });
   const receive = (name: string) => writeFileSync(join(`${journal}.history`, name), '{}');
@@ -18,7 +18,7 @@ test('clearing hides what was received until then, and stays with what was hidde
   await clearHistoryView(journal);
   for (const name of [a, 'notes.json', join(partition, c), join(partition, 'lock')]) receive(name);
   await clearHistoryView(journal);
-  const hidden = (await readHistoryView(journal))!.hidden;
+  const hidden = [...(await readHidden(journal))];
   expect(hidden[0]).toBe(b);
   expect(hidden.toSorted()).toEqual([a, b, `${partition}/${c}`]);
 
@@ -34,7 +34,7 @@ test.each(['{', 'null', '{"version":2,"hidden":[]}', '{"version":1,"hidden":["..
   async (text) => {
     const journal = join(temporaryFolder(), 'bridge.json.state');
     writeFileSync(historyViewFile(journal), text);
-    await expect(readHistoryView(journal)).rejects.toThrow('invalid_history_view');
+    await expect(readHidden(journal)).rejects.toThrow('invalid_history_view');
     await expect(clearHistoryView(journal)).rejects.toThrow('invalid_history_view');
   },
 );

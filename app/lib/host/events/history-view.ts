@@ -18,16 +18,16 @@ const hiddenName = /^(?:[a-f0-9]{64}\/)?[a-f0-9]{64}\.json$/;
 export const historyViewFile = (journal: string) => `${journal}.history-view.json`;
 
 /** It may name thousands of files, and every capture asks for it. */
-let known: { stamp: string; view: HistoryView } | undefined;
+let known: { stamp: string; hidden: ReadonlySet<string> } | undefined;
 
-export async function readHistoryView(journal: string): Promise<HistoryView | null> {
+export async function readHidden(journal: string): Promise<ReadonlySet<string>> {
   const file = historyViewFile(journal);
   const info = await unlessMissing(lstat(file));
   if (info && !info.isFile()) throw new Failure('invalid_history_view');
   const stamp = info && [file, info.ino, info.size, info.mtimeMs, info.ctimeMs].join();
-  if (known && known.stamp === stamp) return known.view;
+  if (known && known.stamp === stamp) return known.hidden;
   const text = info && (await readIfPresent(file));
-  if (text === null) return null;
+  if (text === null) return new Set();
   let view: Partial<HistoryView> | null;
   try {
     view = JSON.parse(text) as Partial<HistoryView> | null;
@@ -37,8 +37,8 @@ export async function readHistoryView(journal: string): Promise<HistoryView | nu
   const { version, hidden } = view ?? {};
   const valid = Array.isArray(hidden) && hidden.every((name) => typeof name === 'string' && hiddenName.test(name));
   if (version !== 1 || !valid) throw new Failure('invalid_history_view');
-  known = { stamp: stamp!, view: { version, hidden } };
-  return known.view;
+  known = { stamp: stamp!, hidden: new Set(hidden) };
+  return known.hidden;
 }
 
 /** Hides every received task that there is now. */
@@ -46,7 +46,7 @@ export async function clearHistoryView(
   journal: string,
   write: (file: string, value: unknown) => Promise<void> = atomicJSON,
 ): Promise<void> {
-  const hidden = new Set((await readHistoryView(journal))?.hidden);
+  const hidden = new Set(await readHidden(journal));
   const folder = `${journal}.history`;
   for (const entry of await entriesOf(folder)) {
     if (entry.isFile() && historyFile.test(entry.name)) hidden.add(entry.name);

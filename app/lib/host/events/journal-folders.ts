@@ -3,8 +3,9 @@ import type { Pace } from '../pace.js';
 
 const journalName = /^[a-f0-9-]+\.json$/;
 
-/** A change within this time may not show in a folder's time stamp. */
+/** A change within this time may not show in a time stamp. One from later than now is from before the clock was set. */
 const stampPrecision = 2000;
+const isSettled = (changed: number) => Math.abs(Date.now() - changed) > stampPrecision;
 
 /** So many files are looked at in every pass: whoever writes into a file leaves its folder's time stamp alone. */
 const share = 500;
@@ -63,7 +64,7 @@ export function createFolderWatch(folder: string) {
     has: (name: string) => seen.has(`${name}.json`),
     /** Tells at once of each file that is new, other or gone since it was last looked at. */
     async look(pace: Pace, tell: (name: string, info: Stats | undefined) => void): Promise<void> {
-      const now = Date.now();
+      const now = performance.now();
       const info = statSync(folder, { throwIfNoEntry: false });
       const stamp = info ? `${info.ino}:${info.mtimeMs}` : '';
       const changed = stamp !== listedAs;
@@ -83,7 +84,7 @@ export function createFolderWatch(folder: string) {
         }
         if (pace.due) await pace.rest();
       }
-      if (changed) listedAs = info && info.mtimeMs < now - stampPrecision ? stamp : null;
+      if (changed) listedAs = info && isSettled(info.mtimeMs) ? stamp : null;
       mayBeReplaced = (changed || mayBeReplaced) && !search;
       if (search) searchedAt = now;
     },
@@ -101,6 +102,6 @@ function digestOf({ ino, size, ctimeMs, mtimeMs }: Stats): number {
 export function fileStamp(...files: string[]): string | null {
   const stats = files.map((file) => lstatSync(file, { throwIfNoEntry: false }));
   const latest = Math.max(...stats.map((info) => info?.mtimeMs ?? 0));
-  if (latest === 0 || latest > Date.now() - stampPrecision) return null;
+  if (latest === 0 || !isSettled(latest)) return null;
   return stats.map((info) => (info ? `${info.ino}:${info.size}:${info.ctimeMs}:${info.mtimeMs}` : '')).join();
 }

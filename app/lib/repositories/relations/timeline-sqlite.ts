@@ -59,16 +59,17 @@ export async function rowsOf(db: Database, device: string, conversation: string,
   return rows;
 }
 
-/** The same entries with all that is stored of them. */
+/** The same entries with all that is stored of them. Null when one of them is gone. */
 export function completeEntries<Shown extends { id: string }>(
   statePath: string,
   device: string,
   entries: readonly Shown[],
-): (Entry & Shown)[] {
+): (Entry & Shown)[] | null {
   const chosen = 'SELECT payload FROM timeline_entries WHERE device = ? AND id IN (SELECT value FROM json_each(?))';
   const ids = JSON.stringify(entries.map(({ id }) => id));
   const rows = domainDB(statePath, 'relations', (db) => parsed<Entry>(statement(db, chosen).all(device, ids)));
   const stored = new Map(rows.map((entry) => [entry.id, entry]));
+  if (entries.some(({ id }) => !stored.has(id))) return null;
   return entries.map((entry) => ({ ...stored.get(entry.id)!, ...entry }));
 }
 

@@ -32,8 +32,13 @@ export interface ReceiverDependencies {
   agentIntegration(input: { action: 'status' }): Promise<unknown>;
   currentReceivingAgents(caps: Capabilities): Promise<ReceivingAgents> | ReceivingAgents;
   deviceRoute(caps: Capabilities, send: ServiceCall): Promise<DeviceRouteIdentity>;
-  /** Brings the service's bindings and ours together. */
-  bindings(input: { device: DeviceRouteIdentity; send: ServiceCall; assertCurrent(): void }): Promise<unknown>;
+  /** Brings the service's bindings and ours together, or only those whose last request has an unknown outcome. */
+  bindings(input: {
+    device: DeviceRouteIdentity;
+    send: ServiceCall;
+    assertCurrent(): void;
+    pendingOnly?: boolean;
+  }): Promise<unknown>;
   config(routes: ReceivingAgents): Promise<string>;
   version(): string;
   notifications: {

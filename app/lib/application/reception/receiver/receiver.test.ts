@@ -107,7 +107,7 @@ function scene({ profile = {}, program = obedient }: { profile?: Partial<Profile
       await send('/api/v1/devices/bind', {});
       return { device: 'device' } as never;
     },
-    bindings: note('bindings'),
+    bindings: async ({ pendingOnly }) => void calls.push(pendingOnly ? 'open bindings' : 'all bindings'),
     async config() {
       calls.push('config');
       bridge.runs(world.program);
@@ -173,7 +173,7 @@ test('a start settles the account with the service, then the Bridge runs until t
     '/api/v1/state',
     '/api/v1/delivery-mode {"action":"upgrade"}',
     '/api/v1/devices/bind {}',
-    'bindings',
+    'open bindings',
     '/api/v1/account',
     '/api/v1/device-state {"enabled":true}',
     'prepare reminders',
@@ -181,6 +181,7 @@ test('a start settles the account with the service, then the Bridge runs until t
     'reserve push',
     'start reminders',
     'collect',
+    'all bindings',
   ]);
   expect(world.profile).toMatchObject({ paused: false, onboardingComplete: true, dispatchVersion: 1 });
   await says({ module: 'codex', status: 'executing' });

@@ -100,6 +100,17 @@ export function createGates(
     }
   }
 
+  /** After some months there are hundreds, and hardly one has changed at the service: receiving waits for none. */
+  function checkBindings(device: DeviceRouteIdentity, send: ServiceCall) {
+    const { run } = state;
+    const assertCurrent = () => {
+      if (!run || state.run !== run || state.stopping) throw new Failure('receiver_start_cancelled');
+    };
+    void deps.bindings({ device, send, assertCurrent }).catch((error: unknown) => {
+      if (state.run === run) void log('runtime', codeOf(error), { error: codeOf(error) });
+    });
+  }
+
   return async function pass(attempt: Attempt): Promise<void> {
     const { guard, send } = attempt;
     if (state.run) return;
@@ -115,7 +126,7 @@ export function createGates(
     const device = await attempt.routeDevice(caps);
     state.capabilities = caps;
     guard();
-    await deps.bindings({ device, send, assertCurrent: guard });
+    await deps.bindings({ device, send, assertCurrent: guard, pendingOnly: true });
     guard();
     await enableReceiving(caps, attempt.mayEnable, (endpoint, data) => {
       guard();
@@ -125,5 +136,6 @@ export function createGates(
     guard();
     if (caps.handoffVersion === 2) await prepareReminders(account, attempt);
     await start(routes, attempt);
+    checkBindings(device, send);
   };
 }

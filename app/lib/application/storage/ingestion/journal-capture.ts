@@ -5,7 +5,7 @@ import { sourceFailureCode } from '../../../domain/events/capture-errors.js';
 import { normalizeDomainEvent } from '../../../domain/events/event-normalization.js';
 import { str, sha256 } from '../../../domain/facts.js';
 import { sorted } from '../../../domain/sorted.js';
-import { readHistoryView } from '../../../host/events/history-view.js';
+import { readHidden } from '../../../host/events/history-view.js';
 import {
   consumeFeed,
   feedFolder,
@@ -87,20 +87,23 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
     try {
       followed ??= await startFollowing(pace);
       const { counts: counter, unconsumed } = followed;
-      const hidden = new Set((await readHistoryView(statePath))?.hidden);
-      const news = await findNews(followed, pace);
-      for (let next = 0; next < news.length;) {
-        await pace.rest();
-        const captured: Consumable[] = [];
-        deps.storage.write(() =>
-          eventsStore.saving(statePath, device, (save, checkpoint) => {
-            do captureSource(news[next++]!, { counter, unconsumed, captured, hidden, enabledAt, save, checkpoint });
-            while (next < news.length && !pace.due);
-          }),
-        );
-        // Only now it is certain that they are stored.
-        for (const { name, file, info } of captured) {
-          if (!consumeFeed(statePath, partition, file, info)) unconsumed.add(name);
+      const hidden = await readHidden(statePath);
+      // What is new stands in the feed: it doesn't wait until the whole history was compared.
+      for (const kind of kinds) {
+        const news = await findNews(kind, followed, pace);
+        for (let next = 0; next < news.length;) {
+          await pace.rest();
+          const captured: Consumable[] = [];
+          deps.storage.write(() =>
+            eventsStore.saving(statePath, device, (save, checkpoint) => {
+              do captureSource(news[next++]!, { counter, unconsumed, captured, hidden, enabledAt, save, checkpoint });
+              while (next < news.length && !pace.due);
+            }),
+          );
+          // Only now it is certain that they are stored.
+          for (const { name, file, info } of captured) {
+            if (!consumeFeed(statePath, partition, file, info)) unconsumed.add(name);
+          }
         }
       }
       const counts = counter.totals();
@@ -128,17 +131,12 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
     return { feed, history, counts, unconsumed: new Set() };
   }
 
-  /** The files to read, commits first, each folder in the order of its names. */
-  async function findNews(followed: Followed, pace: Pace): Promise<Source[]> {
-    const news: Source[] = [];
-    for (const kind of kinds) {
-      const changed = await findChanged(kind, followed, pace);
-      addWaiting(kind, followed, changed);
-      for (const name of await sorted([...changed.keys()], pace)) {
-        news.push({ kind, name, checkpoint: changed.get(name) });
-      }
-    }
-    return news;
+  /** The files to read, in the order of their names. */
+  async function findNews(kind: Source['kind'], followed: Followed, pace: Pace): Promise<Source[]> {
+    const changed = await findChanged(kind, followed, pace);
+    addWaiting(kind, followed, changed);
+    const names = await sorted([...changed.keys()], pace);
+    return names.map((name) => ({ kind, name, checkpoint: changed.get(name) }));
   }
 
   type Found = Map<string, Checkpoint | undefined>;

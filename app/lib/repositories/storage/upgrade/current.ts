@@ -26,12 +26,15 @@ export function isCurrent(file: string, domain: Domain, namespace_id: string, op
   return true;
 }
 
-/** Some file systems tell times in steps of two seconds: until then, another change could go unnoticed. */
+/**
+ * Some file systems tell times in steps of two seconds: until then, another change could go unnoticed.
+ * A time from later than now is from before the clock was set.
+ */
 const settlingTime = 2000;
 
 function stateOf(file: string): string | undefined {
   const changed = [file, `${file}-wal`].map((path) => lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0);
-  return Date.now() - Math.max(...changed) <= settlingTime ? undefined : stampOf(file);
+  return Math.abs(Date.now() - Math.max(...changed)) <= settlingTime ? undefined : stampOf(file);
 }
 
 /** Moves with every change of a database. */
