@@ -14,11 +14,9 @@ await main(async () => {
     (await (invited ? post('remark', { invitation: url, ...written }) : post('comment', { url, ...written })));
   if (!answer) throw new Sorry('Start Tavirn first, with `npm start` in another terminal.');
   if (!answer.ok) throw new Sorry(`The service answered: ${await answer.text()}`);
-  console.log(
-    invited
-      ? `Ana has said it. Her answer will stand at ${url}&remark=${(await answer.json()).id}`
-      : `Ana has commented on ${url}`,
-  );
+  const { id, unheard } = await answer.json();
+  if (invited) console.log(`Ana has said it. Her answer will stand at ${url}&remark=${id}`);
+  else console.log(unheard ? `Nobody hears of it: ${unheard}.` : `Ana has commented on ${url}`);
 });
 
 async function post(kind, comment) {

@@ -1,9 +1,11 @@
 import type { ServiceStatus } from '../app/lib/contracts/desktop-status.js';
 import { artifactAt } from './artifact-addresses.js';
+import type { CloudConnections } from './connections/cloud.js';
 import { connect } from './connections/connected.js';
 import type { Fault, Faults } from './faults.js';
 import type { Comment, Feedback } from './feedback.js';
 import type { Platforms } from './platforms/index.js';
+import { check } from './http.js';
 import type { Push } from './push.js';
 import type { Reviews } from './reviews/index.js';
 import { newAccount, type Account, type Store } from './store.js';
@@ -52,7 +54,16 @@ export function createControl({ store: { data }, faults, seen, push, feedback, p
     /** As if the user had connected the platform on the service's website. */
     connect: ({ platform }: { platform: string }) => connect(current(), platform),
 
-    /** What somebody writes about an artifact. */
+    /** What became of a team, task, project or website that delivers feedback, without the wait. */
+    scope({ id, state }: { id: string; state: string }) {
+      const connections = Object.values((current().connections ?? {}) as CloudConnections);
+      const scope = connections.flatMap(({ scopes = [] }) => scopes).find((one) => one.id === id);
+      check(scope, 'not_found', 404);
+      scope.state = state;
+      delete scope.settles;
+    },
+
+    /** What somebody writes about an artifact, a new mail for "mailto:", or an article of a subscribed website. */
     comment: (written: Comment) => platforms.write(written) ?? feedback.comment(current(), written),
 
     /** What an invited person says about a website. */

@@ -5,6 +5,8 @@ import { checkCollaborationSignals, checkGithubSignals } from '../app/lib/domain
 import { artifactAt } from './artifact-addresses.js';
 import { activeBinding } from './artifact-bindings.js';
 import { offerTask } from './dispatches.js';
+import { silenceAt, type CloudConnections } from './connections/cloud.js';
+import { newsAt } from './connections/news.js';
 import { check } from './http.js';
 import type { Push } from './push.js';
 import type { Account, Store } from './store.js';
@@ -22,13 +24,38 @@ export interface Comment {
   line?: number;
 }
 
+interface Heard {
+  id: string;
+  /** The platform's own. */
+  native_id: string;
+  /** Why it reaches nobody. */
+  unheard?: string;
+}
+
 type Written = Required<Pick<Comment, 'text' | 'author' | 'kind'>> & Omit<Comment, 'url'> & { native_id: string };
 type Place = ReturnType<typeof artifactAt>;
 
 /** What people write about artifacts, on its way to the computers of an account. */
 export function createFeedback({ data }: Store, push: Push) {
+  function signal(account: Account, source: SignalSource, item: Record<string, unknown> & { id: string }) {
+    account.usage.events += 1;
+    const devices = data.devices.filter((device) => device.account === account.user.id && device.publicKey);
+    const waiting = devices.filter(({ revoked }) => !revoked).map((device) => device.id);
+    if (waiting.length) (account.signals ??= []).push({ source, waiting, item });
+    push.send(account, { type: 'signals_changed', source });
+  }
+
   /** One id for one comment, as signal for every computer and as task for the one whose agent made the artifact. */
-  function comment(account: Account, comment: Comment): { id: string; native_id: string } {
+  function comment(account: Account, comment: Comment): Heard {
+    const connections = (account.connections ?? {}) as CloudConnections;
+    const news = newsAt(connections, comment.url, comment.text, comment.author);
+    if (news) {
+      const item = { id: randomBytes(16).toString('hex'), received_at: Math.floor(Date.now() / 1000), ...news.item };
+      if (news.unheard) return { id: item.id, native_id: '', unheard: news.unheard };
+      checkCollaborationSignals([item]);
+      signal(account, news.source, item);
+      return { id: item.id, native_id: '' };
+    }
     const place = artifactAt(comment.url);
     const { provider, externalId } = place;
     const github = provider === 'github';
@@ -51,13 +78,9 @@ export function createFeedback({ data }: Store, push: Push) {
     if (github) checkGithubSignals([item]);
     else checkCollaborationSignals([item]);
 
-    account.usage.events += 1;
-    const source: SignalSource = github ? 'github' : 'collaboration';
-    const devices = data.devices.filter((device) => device.account === account.user.id && device.publicKey);
-    const waiting = devices.filter(({ revoked }) => !revoked).map((device) => device.id);
-    if (waiting.length) (account.signals ??= []).push({ source, waiting, item });
-    push.send(account, { type: 'signals_changed', source });
-
+    const unheard = silenceAt(connections, provider, place.url);
+    if (unheard) return { id: item.id, native_id: written.native_id, unheard };
+    signal(account, github ? 'github' : 'collaboration', item);
     const binding = activeBinding(account, externalId);
     if (binding) offerTask(account, push, binding, { ...item, message: JSON.stringify(message) });
     return { id: item.id, native_id: written.native_id };

@@ -26,8 +26,11 @@ export interface BrowserFlow {
 interface Step {
   flow: BrowserFlow;
   account: Account;
+  begun: number;
   outcome: Record<string, unknown> & { status: string };
 }
+
+const openFor = 600_000;
 
 /** What begins in the desktop, goes on in the browser, and is asked for afterwards. */
 export function createBrowserSteps({ data }: Store) {
@@ -36,6 +39,13 @@ export function createBrowserSteps({ data }: Store) {
   function checkDevice({ perDevice }: Pick<BrowserFlow, 'perDevice'>, { account, device }: Call) {
     const known = deviceOf(data, account, device);
     check(!perDevice || (known?.publicKey && !known.revoked), 'device_route_required', 403);
+  }
+
+  function find(id: unknown): Step | undefined {
+    const step = steps.get(String(id));
+    const isOver = step?.outcome.status === 'pending' && Date.now() - step.begun > openFor;
+    if (isOver) step.outcome = { status: 'expired' };
+    return step;
   }
 
   function accept(step: Step, chosen: Choices): Answer {
@@ -53,12 +63,12 @@ export function createBrowserSteps({ data }: Store) {
       check(shown, 'invalid_presentation');
       checkDevice(flow, call);
       const id = randomBytes(16).toString('hex');
-      steps.set(id, { flow, account: call.account, outcome: { status: 'pending' } });
+      steps.set(id, { flow, account: call.account, begun: Date.now(), outcome: { status: 'pending' } });
       return { id, url: `${call.origin}/api/v1/connections/${platform}/begin?id=${id}` };
     },
 
     operation({ account, data: { id, cancel } }: Call) {
-      const step = steps.get(id);
+      const step = find(id);
       check(step?.account === account, 'not_found', 404);
       if (cancel === true && step.outcome.status === 'pending') step.outcome = { status: 'expired' };
       return step.outcome;
@@ -70,7 +80,7 @@ export function createBrowserSteps({ data }: Store) {
       // Another page in the browser could send the same form.
       check(!isForm || request.headers.origin === url.origin, 'forbidden', 403);
       const chosen = new URLSearchParams(isForm ? await readBody(request) : undefined);
-      const step = steps.get(url.searchParams.get('id') ?? '');
+      const step = find(url.searchParams.get('id'));
       if (step?.outcome.status !== 'pending') return expiredPage();
       if (!isForm && !request.headers.accept?.includes('text/html')) return accept(step, chosen);
       if (chosen.get('decision') === 'deny') {

@@ -146,17 +146,19 @@ export function grantFiles(connection: CloudConnection, ids: readonly string[]) 
 }
 
 /**
- * Why nothing arrives from there, or ''. A platform that was never connected sends as it likes, so that feedback can be
- * tried without any set-up.
+ * Why nobody hears of what is written there, or ''. A platform that was never connected sends as it likes, so that
+ * feedback can be tried without any set-up.
  */
-export function silence(connections: CloudConnections, provider: string, url: string): string {
+export function silenceAt(connections: CloudConnections, provider: string, url: string): string {
   const connection = settled(connections)[provider];
   if (!connection) return '';
-  if (connection.connected === false) return 'source_disconnected';
+  if (connection.connected === false) return 'the platform was disconnected under Integrations';
   const { scopes, files, comments = true } = connection;
-  if (!comments) return 'source_comments_off';
-  if (files) return files.some(({ id }) => url.includes(`/d/${id}`)) ? '' : 'source_not_selected';
-  return !scopes || scopes.some((scope) => scope.state === 'live' && covers(scope, url)) ? '' : 'source_not_selected';
+  if (!comments) return 'comments are switched off under Integrations';
+  const isChosen = files
+    ? files.some(({ id }) => url.includes(`/d/${id}`))
+    : !scopes || scopes.some((scope) => scope.state === 'live' && covers(scope, url));
+  return isChosen ? '' : 'it isn’t among what was chosen under Integrations';
 }
 
 function covers({ url: own, team_id, workspace_id, resource_id, whole_workspace }: Scope, url: string): boolean {

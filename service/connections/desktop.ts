@@ -1,9 +1,13 @@
-import { check, type Routes } from '../http.js';
-import type { BrowserSteps } from './browser-steps.js';
+import type { CloudProvider } from '../../app/lib/contracts/sources/desktop-connections.js';
+import { check, type Call, type Routes } from '../http.js';
+import type { Account } from '../store.js';
+import type { BrowserSteps, Choices } from './browser-steps.js';
+import { googleFiles } from './cloud-platforms.js';
+import { cloudOperations, grantFiles, settled } from './cloud.js';
 import { connect } from './connected.js';
 
 interface Source {
-  id: string;
+  id: CloudProvider;
   name: string;
   perDevice?: boolean;
 }
@@ -18,25 +22,65 @@ const sources: Source[] = [
   { id: 'frameio', name: 'Frame.io' },
 ];
 
+const connectionsOf = (account: Account) => settled((account.connections ??= {}));
+
+const fileChoice = googleFiles
+  .map(({ id, name }) => `<label><input type="checkbox" name="file" value="${id}"> ${name}</label>`)
+  .join('');
+
+function pickFiles(account: Account, chosen: Choices) {
+  const files = chosen.getAll('file');
+  const google = connectionsOf(account).google;
+  check(google?.connected, 'source_permission_required', 409);
+  grantFiles(google, files.length ? files : [googleFiles[0]!.id]);
+  return { status: 'selected', selection: { subscription: 'active' } };
+}
+
+function operationRoutes(id: CloudProvider, before: (call: Call) => void): Routes {
+  return Object.fromEntries(
+    Object.entries(cloudOperations).map(([operation, perform]) => [
+      `POST /api/v1/connections/desktop/${id}/${operation}`,
+      (call: Call) => {
+        before(call);
+        return perform((connectionsOf(call.account)[id] ??= {}), id, call.data);
+      },
+    ]),
+  );
+}
+
 function sourceRoutes(steps: BrowserSteps, { id, name, perDevice }: Source): Routes {
   const path = `POST /api/v1/connections/desktop/${id}`;
-  const start = steps.start(id, { name, perDevice, accept: (account) => connect(account, id) });
   return {
-    [`${path}/authorize`]: start,
-    ...(id === 'google' && { [`${path}/picker`]: start }),
+    ...operationRoutes(id, (call) => {
+      steps.checkDevice({ perDevice }, call);
+      check(connectionsOf(call.account)[id]?.connected, 'source_permission_required', 409);
+    }),
+    [`${path}/authorize`]: steps.start(id, { name, perDevice, accept: (account) => connect(account, id) }),
+    ...(id === 'google' && {
+      [`${path}/picker`]: steps.start(id, {
+        ...{ name, perDevice },
+        ask: (_, chosen) => (chosen.has('file') ? undefined : fileChoice),
+        accept: pickFiles,
+      }),
+    }),
     [`${path}/operation`]: steps.operation,
     [`${path}/status`](call) {
       steps.checkDevice({ perDevice }, call);
-      return call.account.connections?.[id] ?? { connected: false };
+      const connection = connectionsOf(call.account)[id];
+      return connection ? cloudOperations.status!(connection, id, call.data) : { connected: false };
     },
     [`${path}/disconnect`](call) {
       check(call.data.confirm === true, 'confirmation_required');
       steps.checkDevice({ perDevice }, call);
-      delete call.account.connections?.[id];
+      // What is written there is heard no more; nothing else is left of it.
+      connectionsOf(call.account)[id] = { connected: false };
       return {};
     },
   };
 }
 
-export const desktopRoutes = (steps: BrowserSteps): Routes =>
-  Object.assign({}, ...sources.map((source) => sourceRoutes(steps, source))) as Routes;
+export const desktopRoutes = (steps: BrowserSteps): Routes => ({
+  ...(Object.assign({}, ...sources.map((source) => sourceRoutes(steps, source))) as Routes),
+  // Websites need nobody's permission.
+  ...operationRoutes('websub', () => {}),
+});

@@ -2,6 +2,7 @@ import { deliveryOf } from '../dispatches.js';
 import { check, type Call, type Routes } from '../http.js';
 import type { Store } from '../store.js';
 import { createBrowserSteps } from './browser-steps.js';
+import { settled } from './cloud.js';
 import { codeHostRoutes } from './code-hosts.js';
 import { desktopRoutes } from './desktop.js';
 import { githubRoutes, githubState } from './github.js';
@@ -12,7 +13,7 @@ export function createConnections(store: Store) {
   const steps = createBrowserSteps(store);
 
   const snapshot = (call: Call) => ({
-    connections: call.account.connections ?? {},
+    connections: settled(call.account.connections ?? {}),
     ...githubState(call),
     overrides: {},
     contacts: {},
