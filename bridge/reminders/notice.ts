@@ -1,7 +1,9 @@
 import { systemCode } from '../../app/lib/contracts/failure.js';
 import type { ReminderTarget } from '../../app/lib/contracts/reception/reminders.js';
+import { eventDisplayTitle, eventSourceLabel } from '../../app/lib/domain/events/event-labels.js';
 import { normalizeDomainEvent, type ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
 import { pick } from '../../app/lib/domain/facts.js';
+import { reminderKind, type RemindedEvent } from '../../app/lib/domain/reception/reminder-message.js';
 import { checkedPolicy, emptyPolicy } from '../../app/lib/domain/reception/reminder-rules.js';
 import { atomicJSON } from '../../app/lib/host/files.js';
 import { noticeKey, readPrivateJSON, type Notice } from '../../app/lib/host/reception/notices.js';
@@ -9,7 +11,7 @@ import { markDue } from './due.js';
 
 /** With what a message says about the event, since its sender has nothing else to read. */
 export interface ReminderNotice extends Notice {
-  event: { text: string; actor: string; url: string; /** Milliseconds. */ time: number };
+  event: Omit<RemindedEvent, 'title'>;
 }
 
 export function readPolicy(folder: string) {
@@ -37,15 +39,17 @@ export async function createNotice(
     .map((target) => {
       return { target: pick(target, shown) as ReminderTarget, status: 'pending', error: '', updated };
     });
-  const { title, text, actor, source_url: url } = event;
+  const { provider, text, actor, source_url: url } = event;
+  // Without a name of its own the place would only repeat the platform.
+  const place = eventSourceLabel(event, () => '');
   const notice: ReminderNotice = {
     version: 1,
     key,
     taskId: task.id,
-    title,
+    title: eventDisplayTitle(event),
     handling,
     deliveries,
-    event: { text, actor, url, time: event.created_at ?? now },
+    event: { provider, kind: reminderKind(event), place, text, actor, url, time: event.created_at ?? now },
   };
   try {
     await atomicJSON(`${folder}/${key}.json`, notice, { createOnly: true });

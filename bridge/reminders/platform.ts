@@ -21,13 +21,41 @@ interface Settings {
 /** These say that the request never left. */
 const unreached = new Set(['ENOTFOUND', 'EAI_AGAIN', 'ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH']);
 
+interface Refusal {
+  code?: unknown;
+  StatusCode?: unknown;
+  msg?: string;
+  error?: { field_violations?: { field?: string }[] };
+}
+
+interface Request {
+  token?: string;
+  body?: unknown;
+  /** Names what a number means here, as the window's texts know it. */
+  refusal?(code: number, answer: Refusal): string;
+}
+
+const unexplained = (code: number) => `api_${code}`;
+const wrongApp = new Set([10003, 10014]);
+const noPermission = new Set([99991672, 99991679]);
+const noMessages = 230027;
+const wrongField = 230001;
+const fieldName = /\b(receive_id_type|receive_id|msg_type|content|uuid|auth_type|auth|app_id)\b/;
+
+function unsent(code: number, { error, msg = '' }: Refusal): string {
+  if (noPermission.has(code) || code === noMessages) return `message_permission_${code}`;
+  const named = error?.field_violations?.[0]?.field ?? /\bext=(.*)/.exec(msg)?.[1] ?? '';
+  const field = code === wrongField && fieldName.exec(named)?.[1];
+  return field ? `message_parameter_${code}_${field}` : unexplained(code);
+}
+
 /** The open platform of Feishu or Lark, which speak alike. */
 export function createPlatform({ provider, origin = larkProvider(provider).api }: Settings) {
-  async function call(path: string, { token = '', body }: { token?: string; body?: unknown } = {}): Promise<any> {
+  async function call(path: string, { token = '', body, refusal = unexplained }: Request = {}): Promise<any> {
     const headers = { 'content-type': 'application/json; charset=utf-8', authorization: `Bearer ${token}` };
     const request = body === undefined ? { headers } : { headers, method: 'POST', body: JSON.stringify(body) };
     let status: number;
-    let answer: { code?: unknown; StatusCode?: unknown } | null;
+    let answer: Refusal | null;
     try {
       const { response, text } = await requestText(origin + path, request, { timeout: 8000 });
       status = response.status;
@@ -41,14 +69,15 @@ export function createPlatform({ provider, origin = larkProvider(provider).api }
     const code = answer?.code ?? answer?.StatusCode;
     if (code === 0) return answer;
     if (status === 429) throw new Failure('rate_limited');
-    if (typeof code === 'number')
-      throw new Failure(`${provider}_${path.includes('/hook/') ? 'webhook' : 'api'}_${code}`);
+    if (typeof code === 'number') throw new Failure(`${provider}_${refusal(code, answer!)}`);
     throw new Failure(status < 500 ? `${provider}_http_${status}` : `${provider}_delivery_outcome_unknown`);
   }
 
   async function login(appId: string, secret: string): Promise<string> {
     const body = { app_id: appId, app_secret: secret };
-    const { tenant_access_token } = await call('/open-apis/auth/v3/tenant_access_token/internal', { body });
+    const refusal = (code: number) => (wrongApp.has(code) ? `app_verification_${code}` : unexplained(code));
+    const path = '/open-apis/auth/v3/tenant_access_token/internal';
+    const { tenant_access_token } = await call(path, { body, refusal });
     return String(tenant_access_token);
   }
 
@@ -56,13 +85,16 @@ export function createPlatform({ provider, origin = larkProvider(provider).api }
     login,
 
     async checkBot(token: string): Promise<void> {
-      const { bot } = await call('/open-apis/bot/v3/info', { token });
-      if (!bot) throw new Failure(`${provider}_bot_identity_unavailable`);
+      const refusal = () => 'bot_identity_unavailable';
+      const { bot } = await call('/open-apis/bot/v3/info', { token, refusal });
+      if (!bot) throw new Failure(`${provider}_${refusal()}`);
     },
 
     async findPerson(token: string, { mobile, email }: { mobile?: string; email?: string }): Promise<string> {
       const body = { mobiles: mobile ? [mobile] : [], emails: email ? [email] : [] };
-      const { data } = await call('/open-apis/contact/v3/users/batch_get_id?user_id_type=open_id', { token, body });
+      const refusal = (code: number) => (noPermission.has(code) ? 'contact_permission_denied' : unexplained(code));
+      const path = '/open-apis/contact/v3/users/batch_get_id?user_id_type=open_id';
+      const { data } = await call(path, { token, body, refusal });
       const id: unknown = data?.user_list?.[0]?.user_id;
       if (typeof id !== 'string') throw new Failure(`${provider}_user_not_found`);
       return id;
@@ -86,14 +118,14 @@ export function createPlatform({ provider, origin = larkProvider(provider).api }
         content: JSON.stringify(content(post)),
         uuid: reference,
       };
-      await call(`/open-apis/im/v1/messages?receive_id_type=${to.receiver}`, { token, body });
+      await call(`/open-apis/im/v1/messages?receive_id_type=${to.receiver}`, { token, body, refusal: unsent });
     },
 
     async sendToGroup({ webhook, signing }: { webhook: string; signing: string }, post: Post): Promise<void> {
       const timestamp = String(Math.floor(Date.now() / 1000));
       const sign = signing && createHmac('sha256', `${timestamp}\n${signing}`).digest('base64');
       const body = { ...(sign && { timestamp, sign }), msg_type: 'post', content: { post: content(post) } };
-      await call(new URL(webhook).pathname, { body });
+      await call(new URL(webhook).pathname, { body, refusal: (code) => `webhook_${code}` });
     },
   };
 }

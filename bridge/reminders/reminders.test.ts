@@ -28,11 +28,19 @@ const person: ReminderTarget = {
 /** A platform that keeps what it gets, and the Bridge's commands against it. */
 async function reminders(policy: Partial<ReminderPolicy> = {}) {
   const sent: any[] = [];
-  const platform = { answer: { status: 200, body: '{"code":0}' } as { status: number; body: string } | 'drop' };
+  const platform = {
+    answer: { status: 200, body: '{"code":0}' } as { status: number; body: string } | 'drop',
+    /** One place where it says no. */
+    refuse: undefined as { path: string; answer: { status: number; body: string } } | undefined,
+  };
   const origin = await loopback((request, response) => {
     let text = '';
     request.on('data', (chunk: Buffer) => (text += chunk.toString()));
     request.on('end', () => {
+      const { refuse } = platform;
+      if (refuse && request.url!.includes(refuse.path)) {
+        return response.writeHead(refuse.answer.status).end(refuse.answer.body);
+      }
       if (request.url!.includes('/auth/')) return response.end('{"code":0,"tenant_access_token":"t-1"}');
       sent.push({ url: request.url, ...(JSON.parse(text) as object) });
       const { answer } = platform;
@@ -85,9 +93,11 @@ test('a person is reminded of an event once, in the language of the account', as
   expect(results()).toEqual(['sent']);
   expect(sent).toMatchObject([{ url: '/open-apis/im/v1/messages?receive_id_type=open_id', receive_id: 'ou_ana' }]);
   const { title, content } = JSON.parse(sent[0].content as string).zh_cn;
-  expect(title).toBe('New PR comment');
+  const text = (text: string) => [{ tag: 'text', text }];
+  expect(title).toBe('GitHub · Comments');
+  expect(content.slice(0, 2)).toEqual([text('New PR comment'), text('Operator: Ana')]);
   // As plain text it addresses nobody.
-  expect(content[1]).toEqual([{ tag: 'text', text: '<at user_id="all">' }]);
+  expect(content[3]).toEqual(text('<at user_id="all">'));
 });
 
 test('whoever is told that a notice is due finds it', async () => {
@@ -133,4 +143,29 @@ test('a sender that was killed in the middle leaves the message in doubt', async
   await pump();
   expect(results()).toEqual(['uncertain']);
   expect(sent).toEqual([]);
+});
+
+test.each([
+  ['verify', '/auth/', { code: 10014 }, 'lark_app_verification_10014'],
+  ['verify', '/bot/', { code: 11205 }, 'lark_bot_identity_unavailable'],
+  ['lookup', '/contact/', { code: 99991672 }, 'lark_contact_permission_denied'],
+  ['test', '/messages', { code: 99991679 }, 'lark_message_permission_99991679'],
+  [
+    'test',
+    '/messages',
+    { code: 230001, error: { field_violations: [{ field: 'receive_id' }] } },
+    'lark_message_parameter_230001_receive_id',
+  ],
+  [
+    'test',
+    '/messages',
+    { code: 230001, msg: 'invalid parameter, ext=invalid uuid' },
+    'lark_message_parameter_230001_uuid',
+  ],
+  ['test', '/messages', { code: 230001, msg: 'invalid content' }, 'lark_api_230001'],
+] as const)('%s: what the platform refuses at %s with %j is called %s', async (action, path, refusal, code) => {
+  const { run, dir, platform } = await reminders();
+  platform.refuse = { path, answer: { status: 400, body: JSON.stringify(refusal) } };
+  const input = { dir, target: person, credentials: { [id]: { secret: 's' } }, email: 'ana@example.com' };
+  await expect(run(action, input)).rejects.toThrow(code);
 });

@@ -5,6 +5,7 @@ import type {
   ReminderTarget,
 } from '../../app/lib/contracts/reception/reminders.js';
 import { beginning } from '../../app/lib/domain/facts.js';
+import { reminderMessage } from '../../app/lib/domain/reception/reminder-message.js';
 import { providerOf } from '../../app/lib/domain/reception/reminder-rules.js';
 import english from '../../app/locales/en.json' with { type: 'json' };
 import { translate } from '../../app/locales/translation.js';
@@ -32,15 +33,15 @@ export async function send(
 
 export function reminder({ title = '', event }: ReminderNotice, target: ReminderTarget, policy: ReminderPolicy): Post {
   const locale = localeOf(target, policy);
-  const { actor, text, url, time } = event;
-  const when = new Date(time).toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'short' });
+  const { text } = event;
   const summary = text.length > longestSummary ? `${beginning(text, longestSummary)}…` : text;
-  const details = [[actor, when].filter(Boolean).join(' · '), summary];
-  return {
-    title: (target.prefix ?? '') + translate(title, english, locale),
-    lines: policy.template === 'compact' ? [] : details.filter(Boolean),
-    link: url,
-  };
+  const message = reminderMessage(
+    { ...event, title, text: summary },
+    { template: policy.template, locale, localize: (source) => translate(source, english, locale) },
+  );
+  // The platform makes the first line a heading.
+  const [heading = '', ...lines] = [message.source, message.title, ...message.facts, message.summary].filter(Boolean);
+  return { title: (target.prefix ?? '') + heading, lines, link: message.link };
 }
 
 export function testMessage(target: Pick<ReminderTarget, 'locale' | 'prefix'>): Post {
