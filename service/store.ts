@@ -9,6 +9,7 @@ import type { OpenPlatformApp } from './platforms/feishu/apps.js';
 import type { Documents } from './platforms/feishu/documents.js';
 import type { AppEvent } from './platforms/feishu/events.js';
 import type { GitlabData } from './platforms/gitlab/index.js';
+import type { PlatformMessage } from './platforms/feishu/messages.js';
 import type { Binding, Reply } from './artifact-bindings.js';
 import type { CommentReference } from './comment-references.js';
 import type { ReviewRound } from './reviews/rounds.js';
@@ -32,6 +33,8 @@ export interface ServiceData {
   appEvents?: AppEvent[];
   documents?: Documents;
   gitlab?: GitlabData;
+  /** What these apps have written, oldest first. */
+  messages?: PlatformMessage[];
 }
 
 export interface Account {

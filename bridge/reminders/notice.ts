@@ -2,6 +2,7 @@ import { systemCode } from '../../app/lib/contracts/failure.js';
 import type { ReminderTarget } from '../../app/lib/contracts/reception/reminders.js';
 import { eventDisplayTitle, eventSourceLabel } from '../../app/lib/domain/events/event-labels.js';
 import { normalizeDomainEvent, type ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
+import { eventPresentation } from '../../app/lib/domain/events/event-presentation.js';
 import { pick } from '../../app/lib/domain/facts.js';
 import { reminderKind, type RemindedEvent } from '../../app/lib/domain/reception/reminder-message.js';
 import { checkedPolicy, emptyPolicy } from '../../app/lib/domain/reception/reminder-rules.js';
@@ -49,7 +50,16 @@ export async function createNotice(
     title: eventDisplayTitle(event),
     handling,
     deliveries,
-    event: { provider, kind: reminderKind(event), place, text, actor, url, time: event.created_at ?? now },
+    event: {
+      provider,
+      kind: reminderKind(event),
+      place,
+      text,
+      actor,
+      url,
+      generated: eventPresentation(task.payload).generated_text,
+      time: event.created_at ?? now,
+    },
   };
   try {
     await atomicJSON(`${folder}/${key}.json`, notice, { createOnly: true });

@@ -4,8 +4,10 @@ import { documentProviders, larkProvider } from '../../../app/lib/domain/sources
 import type { Store } from '../../store.js';
 import type { Platform, Site, Visit } from '../index.js';
 import { appRoutes, createApps } from './apps.js';
+import { createConsole } from './console.js';
 import { createDocuments } from './documents.js';
 import { createEvents } from './events.js';
+import { messageRoutes } from './messages.js';
 import { createOpenAPI, type OpenRoutes } from './open-api.js';
 import { createRegistrations } from './registration.js';
 
@@ -18,9 +20,10 @@ export function createFeishu(store: Store): Platform {
   const routes: OpenRoutes = {
     ...appRoutes,
     ...documents.routes,
+    ...messageRoutes(store.data),
   };
   /** Each answers what it knows of the open platform's own address. */
-  const pages: Site[] = [createOpenAPI(apps, routes), events.endpoint];
+  const pages: Site[] = [createOpenAPI(apps, routes), events.endpoint, createConsole(store, apps)];
 
   async function open(visit: Visit) {
     for (const page of pages) {

@@ -23,14 +23,15 @@ export class Refusal extends Error {
   constructor(
     readonly code: number,
     readonly status = 200,
+    message = `refused with ${code}`,
   ) {
-    super(`refused with ${code}`);
+    super(message);
   }
 }
 
 /** Refuses what the app's administrator hasn't granted. */
 export function needScope({ scopes }: OpenPlatformApp, ...anyOf: string[]): void {
-  if (!anyOf.some((scope) => scopes.includes(scope))) throw new Refusal(99991672);
+  if (!anyOf.some((scope) => scopes.includes(scope))) throw new Refusal(99991672, 400);
 }
 
 const token = 'POST /auth/v3/tenant_access_token/internal';

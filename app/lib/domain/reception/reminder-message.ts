@@ -13,6 +13,8 @@ export interface RemindedEvent {
   /** Milliseconds. */
   time: number;
   text: string;
+  /** The text is the system's own. */
+  generated?: boolean;
   url: string;
 }
 
@@ -49,7 +51,7 @@ const sources: Record<ReminderKind, string> = {
 
 /** Names and words of people stay as they are. */
 export function reminderMessage(event: RemindedEvent, { template, locale, localize }: Style): ReminderMessage {
-  const { provider, kind = 'change', title, place, actor, time, text, url } = event;
+  const { provider, kind = 'change', title, place, actor, time, text, generated, url } = event;
   const filled = (source: string, value: string) => localize(source).replace('{p0}', () => value);
   const when = new Date(time).toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'short' });
   const facts = [place, actor && filled('操作者 {p0}', actor), when].filter(
@@ -60,7 +62,7 @@ export function reminderMessage(event: RemindedEvent, { template, locale, locali
     source: provider ? filled(sources[kind], localize(eventPlatformName(provider))) : '',
     title: localize(title),
     facts: isDetailed ? (facts as string[]) : [],
-    summary: isDetailed ? text : '',
+    summary: isDetailed ? (generated ? localize(text) : text) : '',
     link: url,
   };
 }
