@@ -44,7 +44,12 @@ export const primaryPages: readonly Page[] = [
     title: '接入',
     screen: whenOpened(() => import('./screens/integrations/ConnectionsView.vue')),
   },
-  { name: 'notifications', icon: 'bell', title: '消息提醒' },
+  {
+    name: 'notifications',
+    icon: 'bell',
+    title: '消息提醒',
+    screen: whenOpened(() => import('./screens/reminders/NotificationsView.vue')),
+  },
 ];
 
 export const dataPages: readonly Page[] = [

@@ -22,6 +22,9 @@ export function localize(text: unknown): unknown {
   return translate(text, dictionary.value, displayLanguage.value);
 }
 
+/** For what is written in a language of its own, such as a message to somebody. */
+export const localizeInto = (language: string, text: string) => translate(text, dictionary.value, language);
+
 /** Every text of the dictionary, in both languages. */
 export const knownTexts = computed(() => new Set(Object.entries(dictionary.value).flat()));
 

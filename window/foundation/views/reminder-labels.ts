@@ -1,5 +1,5 @@
 import type { ShownResult } from '../../../app/lib/contracts/artifacts/event-views.js';
-import type { ReminderTarget } from '../../../app/lib/contracts/reception/reminders.js';
+import type { ReminderStatus, ReminderTarget } from '../../../app/lib/contracts/reception/reminders.js';
 
 type Localize = (text: string) => string;
 const asItIs: Localize = (text) => text;
@@ -8,7 +8,10 @@ const asItIs: Localize = (text) => text;
 export const isReminder = ({ target_type: type }: ShownResult) => type === 'feishu' || type === 'lark';
 
 /** Who a reminder goes to. Names that the user gave stay as they are. */
-function reminderTargetLabel({ kind, receiver, location = '' }: Partial<ReminderTarget>, localize = asItIs): string {
+export function reminderTargetLabel(
+  { kind, receiver, location = '' }: Partial<ReminderTarget>,
+  localize = asItIs,
+): string {
   const [, provider, tail] = (receiver === 'open_id' && /^(飞书|Lark)人员 · 尾号 (.+)$/.exec(location)) || [];
   if (provider) {
     const [name, end] = [localize(provider), tail!];
@@ -16,6 +19,12 @@ function reminderTargetLabel({ kind, receiver, location = '' }: Partial<Reminder
   }
   return kind === 'webhook' || receiver === 'email' || receiver === 'open_id' ? localize(location) : location;
 }
+
+/** The app that sends reminders. */
+export const notificationApplicationName = (
+  { name = '', generated_name: generated }: Partial<ReminderStatus['applications'][number]>,
+  localize = asItIs,
+): string => (generated ? localize(name) : name);
 
 /** Where a reminder of the event history went. */
 export function reminderDestinationName(delivery: ShownResult, localize = asItIs): string {

@@ -11,7 +11,6 @@ import { sha256 } from '../facts.js';
 import { isHex } from '../ids.js';
 import { larkProvider } from '../sources/feishu/provider.js';
 
-export const appForm = /^cli_[a-zA-Z0-9_-]{4,120}$/;
 export const personForm = /^ou_[a-zA-Z0-9_-]{1,128}$/;
 export const groupForm = /^oc_[a-zA-Z0-9_-]{1,128}$/;
 const emailForm = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/;

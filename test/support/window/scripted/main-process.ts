@@ -8,6 +8,7 @@ import { integration, pluginDiagnostics, scriptedAgents } from './agent-data.js'
 import { scriptedClouds } from './cloud-data.js';
 import { scriptedConnections } from './connection-data.js';
 import { eventDetail, eventPage } from './event-data.js';
+import { scriptedReminders } from './reminder-data.js';
 import { scriptedRelationships } from './relationship-data.js';
 import { newAccount, windowStates, type WindowStateName } from './states.js';
 
@@ -21,6 +22,7 @@ export interface ScriptedMain {
   publish(type: ChangeType, entityId?: string): void;
   relationships: ReturnType<typeof scriptedRelationships>;
   connections: ReturnType<typeof scriptedConnections>;
+  reminders: ReturnType<typeof scriptedReminders>;
   /** Replaces the answers of a request; a code makes it fail the way the real bridge does. */
   answer(name: string, reply: (...args: any[]) => unknown): void;
   /** The same for the calls of the service whose address has this part. */
@@ -37,6 +39,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
   const calls: ScriptedMain['calls'] = [];
   const isNew = state === 'quickstart';
   const relationships = scriptedRelationships(isNew ? 0 : undefined);
+  const reminders = scriptedReminders();
   const agents = scriptedAgents();
   const snapshot: ConnectionsState = isNew ? {} : structuredClone(data.snapshot);
   const clouds = scriptedClouds(snapshot);
@@ -94,6 +97,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     accountAvatar: () => '',
     agentRules: () => (isNew ? { revision: 1, providers: [], rules: {} } : data.rules),
     relationships: relationships.answer,
+    notifications: reminders.answer,
     agentIntegration: ({ action }) => (action === 'diagnostics' ? pluginDiagnostics : integration),
     browserReviews: () => ({ items: isNew ? [] : data.reviews, total: data.reviews.length, next: null }),
     preferences(patch: Partial<Preferences>) {
@@ -157,6 +161,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     calls,
     relationships,
     connections,
+    reminders,
     get status() {
       return status;
     },

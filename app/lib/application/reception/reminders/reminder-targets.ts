@@ -10,7 +10,6 @@ import type {
   ReminderTarget,
 } from '../../../contracts/reception/reminders.js';
 import {
-  appForm,
   checkedWebhook,
   destinationKey,
   groupForm,
@@ -25,6 +24,7 @@ import {
   textField,
   type Destination,
 } from '../../../domain/reception/reminder-rules.js';
+import { appForm } from '../../../domain/sources/feishu/provider.js';
 import type { RunReminder } from '../../../host/reception/notification-process.js';
 import type { ReminderFiles } from '../../../host/reception/reminder-files.js';
 

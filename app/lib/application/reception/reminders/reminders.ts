@@ -9,7 +9,8 @@ import type {
   ReminderTarget,
 } from '../../../contracts/reception/reminders.js';
 import { systemTimers, type Now, type TimerHandle, type Timers } from '../../../contracts/time.js';
-import { appForm, destinationKey, emptyPolicy, personForm } from '../../../domain/reception/reminder-rules.js';
+import { destinationKey, emptyPolicy, personForm } from '../../../domain/reception/reminder-rules.js';
+import { appForm } from '../../../domain/sources/feishu/provider.js';
 import { createSerialQueue } from '../../../domain/serial-queue.js';
 import type { RunReminder } from '../../../host/reception/notification-process.js';
 import { createReminderFiles } from '../../../host/reception/reminder-files.js';

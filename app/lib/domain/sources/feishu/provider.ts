@@ -1,5 +1,8 @@
 import { Failure } from '../../../contracts/failure.js';
 
+/** The id of an app that somebody has made there. */
+export const appForm = /^cli_[a-zA-Z0-9_-]{4,120}$/;
+
 /** Feishu and Lark are one platform under two names, each with addresses and kinds of documents of its own. */
 const providers = {
   feishu: {
