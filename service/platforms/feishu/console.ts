@@ -1,3 +1,4 @@
+import { commentEvent, registrationScopes } from '../../../app/lib/domain/sources/feishu/app-access.js';
 import { documentProviders, larkProvider } from '../../../app/lib/domain/sources/feishu/provider.js';
 import { check, readBody, type Answer } from '../../http.js';
 import { escaped, page } from '../../page.js';
@@ -7,10 +8,10 @@ import type { Apps, OpenPlatformApp } from './apps.js';
 import { findPeople, sendMessages } from './messages.js';
 import { people } from './people.js';
 
-const permissions = [
-  [findPeople, 'Find people by email address or phone number'],
-  [sendMessages, 'Send messages as the app'],
-] as const;
+const explanations: Record<string, string> = {
+  [findPeople]: 'Find people by email address or phone number',
+  [sendMessages]: 'Send messages as the app',
+};
 
 const style = `
     main { max-width: 30rem; }
@@ -38,10 +39,11 @@ export function createConsole({ data }: Store, { apps, make }: Apps): Site {
     return page(200, 'Your apps', `<ul>${entries.join('')}</ul>${form}`, { style });
   }
 
-  function appPage({ id, name, secret, scopes }: OpenPlatformApp, root: string): Answer {
-    const boxes = permissions.map(([scope, text]) => {
+  function appPage({ id, name, secret, scopes, brand }: OpenPlatformApp, root: string): Answer {
+    const boxes = registrationScopes(brand).map((scope) => {
       const ticked = scopes.includes(scope) ? ' checked' : '';
-      return `<label><input type="checkbox" name="scope" value="${scope}"${ticked}> ${text}<br><code>${scope}</code></label>`;
+      const text = explanations[scope] ? ` ${explanations[scope]}` : '';
+      return `<label><input type="checkbox" name="scope" value="${scope}"${ticked}> <code>${scope}</code>${text}</label>`;
     });
     const sent = (data.messages ?? []).filter((message) => message.app === id).reverse();
     const messages = sent.map(
@@ -62,7 +64,7 @@ export function createConsole({ data }: Store, { apps, make }: Apps): Site {
   }
 
   return async ({ request, url, root }) => {
-    const [path, id = ''] = /^\/app(?:\/(\w+))?$/.exec(url.pathname) ?? [];
+    const [path, id = ''] = /^\/app(?:\/(\w+)(?:\/event)?)?$/.exec(url.pathname) ?? [];
     const brand = documentProviders.find((one) => larkProvider(one).api === url.origin);
     const app = Object.values(apps).find((one) => one.id === id && one.brand === brand);
     if (!path || !brand || (id && !app)) return undefined;
@@ -72,11 +74,9 @@ export function createConsole({ data }: Store, { apps, make }: Apps): Site {
     // A form on somebody's web page may not change anything here.
     check(request.headers['sec-fetch-site'] !== 'cross-site', 'forbidden', 403);
     const form = new URLSearchParams(await readBody(request));
-    if (app) {
-      const known = permissions.map(([scope]) => scope as string);
-      app.scopes = [...app.scopes.filter((scope) => !known.includes(scope)), ...form.getAll('scope')];
-    }
-    const next = app ?? make({ name: form.get('name')?.trim() || 'Reminders', brand, scopes: [] });
+    if (app) app.scopes = form.getAll('scope');
+    const wanted = { scopes: [], events: [commentEvent] };
+    const next = app ?? make({ name: form.get('name')?.trim() || 'Reminders', brand, ...wanted });
     return { status: 303, headers: { location: `${home}/${next.id}`, 'cache-control': 'no-store' }, body: '' };
   };
 }

@@ -1,10 +1,8 @@
-import { createHash } from 'node:crypto';
-
 /** The colleagues whom every app of the company can find. */
 export const people = [
-  { name: 'Mara Lindqvist', email: 'mara@example.com', mobile: '+8613800001001' },
-  { name: 'Ana Duarte', email: 'ana@example.com', mobile: '+8613800001002' },
-].map((person) => ({ ...person, id: `ou_${createHash('sha256').update(person.email).digest('hex').slice(0, 32)}` }));
+  { id: 'ou_mara', name: 'Mara Lindqvist', email: 'mara@example.com', mobile: '+8613800001001' },
+  { id: 'ou_ana', name: 'Ana Duarte', email: 'ana@example.com', mobile: '+8613800001002' },
+];
 
 /** Numbers of the country may come without its code. */
 const isNumberOf = (mobile: string, given: string) => mobile === given || mobile === `+86${given}`;
