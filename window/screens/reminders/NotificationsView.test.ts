@@ -56,7 +56,10 @@ test('reminders start once a person was found, chosen and saved', async () => {
   await choose('Feishu member');
   await press(save);
   expect(requests().at(-1)).toMatchObject({
-    ...{ action: 'save', kind: 'existing', provider: 'feishu', choice: 'found' },
+    action: 'save',
+    kind: 'existing',
+    provider: 'feishu',
+    choice: 'found',
     settings: { enabled: true, scope: 'all', template: 'detail' },
   });
   expect(text()).toContain('Sent from this computer');

@@ -148,8 +148,26 @@ export function useReminderSettings({ api, state, generation, notify }: Store) {
   watch(() => state.capabilities.handoffVersion, load, { immediate: true });
 
   return {
-    ...{ status, error, work, enabling, form, draft, failedTest, targets, hasSeveral, isOn, choices, hasChanges },
-    ...{ canSave, permissions, load, toggle, save, test, openForm, closeForm },
+    status,
+    error,
+    work,
+    enabling,
+    form,
+    draft,
+    failedTest,
+    targets,
+    hasSeveral,
+    isOn,
+    choices,
+    hasChanges,
+    canSave,
+    permissions,
+    load,
+    toggle,
+    save,
+    test,
+    openForm,
+    closeForm,
     edit: (patch: Partial<Choices>) => void (edited.value = { ...edited.value, ...patch }),
     remove: (id: string) => change('remove', { action: 'remove', id }),
   };
