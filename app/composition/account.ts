@@ -18,9 +18,11 @@ import { createPreferencesStorage } from '../lib/host/account/preferences-file.j
 import { setLoginItem } from '../lib/host/desktop/login-item.js';
 import { cancelledBy } from '../lib/infrastructure/http.js';
 import { composeHostedService } from './account/hosted-service.js';
+import { createAccountLifecycle } from './account/lifecycle.js';
 import { composeSignIn } from './account/sign-in.js';
 import type { Ground } from './ground.js';
 import { applicationIdentifier } from './ground/build.js';
+import { later } from './later.js';
 
 interface Dependencies {
   ground: Ground;
@@ -47,27 +49,9 @@ interface Dependencies {
   };
 }
 
-/** What a part does when the account changes. Each step goes through all parts, in the order in which they were built. */
-interface AccountFollower {
-  /** Another account, or the same with another key, is about to be verified. */
-  connecting?(): void;
-  /** The stored account was read, if there is one. */
-  loaded?(owner: ProfileView | null): void;
-  connected?(owner: ProfileView): void;
-  /** The set-up of this account begins anew. */
-  reset?(owner: ProfileView): Promise<unknown> | void;
-  /** The user has signed out. */
-  cleared?(): void;
-  /** The service has rejected the key. */
-  invalidated?(): void;
-  /** Waits for what the part is writing for the account. */
-  drain?(): Promise<unknown>;
-}
-
 /** The account, its service and its language. */
 export function composeAccounts({ ground, storage, reception, router, coordination, desktop }: Dependencies) {
   const { shell, app, build, places, operations, secureStorage, platform, log, publish, leaving } = ground;
-  const followers: AccountFollower[] = [];
   const busy = () => new Failure('connection_operation_in_progress');
 
   const hosted = composeHostedService({
@@ -96,9 +80,15 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     desktop.updateTray();
     publish('authorization.changed');
   };
-  const drain = async () => {
-    for (const follower of followers) await follower.drain?.();
-  };
+  const { lifecycle, follow } = createAccountLifecycle({
+    ground,
+    storage,
+    reception,
+    coordination,
+    ...later({ account: () => account, officialLogin: () => officialLogin, routes: () => routes }),
+    send: (endpoint, data) => authenticatedRequest(account.profile, endpoint, data, untilQuit('changes')),
+    changed,
+  });
   const account: AccountService = createAccountService({
     files,
     newDeviceId: () => randomBytes(16).toString('hex'),
@@ -113,48 +103,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
         request(baseURL, key, '/api/v1/account', undefined, undefined, cancelledBy(patience(signal))),
       pauseDevice: (owner) => deviceState.pause(reception.capabilities, owner),
     },
-    lifecycle: {
-      reserve(kind) {
-        if (kind !== 'connect' && officialLogin.starting) throw busy();
-        // The connect that ends a sign-in passes the admission that another drain has closed.
-        const continuation = kind === 'connect' && Boolean(officialLogin.current?.completing);
-        return coordination.lifecycle.reserve(`account-${kind}`, { continuation });
-      },
-      allowTrustedCallback: () => operations.drainingCallbacks,
-      assertRecoverable() {
-        const working = operations.connectionBusy || operations.activeRegistrations > 0;
-        if (working || account.clearing || officialLogin.starting) throw busy();
-      },
-      storageBlocked: () => storage.blocked,
-      quitting: leaving,
-      cancelAuthorization: () => officialLogin.cancel(),
-      startAuthorization: () => coordination.lifecycle.resumeWork(),
-      connecting() {
-        routes.reset();
-        followers.forEach((follower) => follower.connecting?.());
-      },
-      async introduce(capabilities) {
-        const send: ServiceCall = (endpoint, data) =>
-          authenticatedRequest(account.profile, endpoint, data, untilQuit('changes'));
-        await routes.ensure(capabilities, send).catch(() => {});
-      },
-      drain,
-      loaded: (owner) => followers.forEach((follower) => follower.loaded?.(owner)),
-      // The scheduler starts with the release of the account's lease: beside it, the first jobs would find no room.
-      connected: (owner) => followers.forEach((follower) => follower.connected?.(owner)),
-      async reset(owner) {
-        for (const follower of followers) await follower.reset?.(owner);
-      },
-      cleared() {
-        officialLogin.clearError();
-        followers.forEach((follower) => follower.cleared?.());
-      },
-      invalidated() {
-        followers.forEach((follower) => follower.invalidated?.());
-        changed();
-        reception.stop(false).catch((error: unknown) => void log('runtime', codeOf(error), { error: codeOf(error) }));
-      },
-    },
+    lifecycle,
     presentation: {
       changed,
       clearAvatar: () => avatar.set(''),
@@ -291,7 +240,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     routes,
     preferences,
     overview,
-    follow: (follower: AccountFollower) => void followers.push(follower),
+    follow,
     get profile() {
       return account.profile;
     },
@@ -315,7 +264,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     /** Resolves when everything about the account, its rules, the preferences and the maintenance is on disk. */
     async drain() {
       await account.drain();
-      await drain();
+      await lifecycle.drain();
       await preferences.drain();
       await hosted.drain();
     },

@@ -5,7 +5,6 @@ import { registerDesktopIpc, type RequestHandlers } from '../window-bridge/regis
 import { createQuitSequence } from '../lib/application/coordination/quit-sequence.js';
 import { createAuthorizationReturn } from '../lib/application/desktop/authorization-return.js';
 import { createDiagnosticsService } from '../lib/application/desktop/diagnostics.js';
-import { applicationImage } from '../lib/application/desktop/images.js';
 import { createLogPages } from '../lib/application/desktop/log-pages.js';
 import { createMainWindow } from '../lib/application/desktop/main-window.js';
 import { createOutsideLinks } from '../lib/application/desktop/outside-links.js';
@@ -13,7 +12,7 @@ import { createShares } from '../lib/application/desktop/shares.js';
 import { createTray, type Tray } from '../lib/application/desktop/tray.js';
 import { createUpdates, type Updates } from '../lib/application/desktop/updates.js';
 import { createWindowPresence } from '../lib/application/desktop/window-presence.js';
-import { codeOf, Failure } from '../lib/contracts/failure.js';
+import { Failure } from '../lib/contracts/failure.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
 import { systemTimers } from '../lib/contracts/time.js';
 import { isAuthorizationReturn } from '../lib/domain/account/authorization-return.js';
@@ -28,6 +27,7 @@ import type { Accounts } from './account.js';
 import type { Coordination } from './coordination.js';
 import { createDialogs } from './desktop/dialogs.js';
 import { createStartUp } from './desktop/start-up.js';
+import { startUpSteps } from './desktop/steps.js';
 import { clearWindowSession } from './desktop/window-session.js';
 import type { Ground } from './ground.js';
 import type { OpenClaw } from './openclaw.js';
@@ -140,55 +140,26 @@ export function composeDesktop(needs: Dependencies) {
       return percent === null ? 'local' : `records:${percent}`;
     },
     failed: () => void log('desktop', 'desktop_startup_failed'),
-    steps: [
-      { run: () => log.prune().catch(() => {}) },
-      { run: () => shell.dock?.setIcon(applicationImage(app, 'icon.png')) },
-      { run: storage.initialize, yieldsToQuit: true },
-      { run: accounts.startUp.readCachedMaintenance },
-      {
-        // Nothing here waits for the service: the window opens on what this computer knows.
-        run() {
-          void accounts.maintenance.check();
-          void accounts.loginChecked();
-        },
+    steps: startUpSteps({
+      ground,
+      accounts,
+      storage,
+      reception,
+      openclaw,
+      coordination,
+      openTray: tray.open,
+      prepareUpdates() {
+        updates = createUpdates({
+          shell,
+          metadata,
+          drain: quit.prepareInstall,
+          onInstallFailure: quit.installFailed,
+          changed: () => publish('updates.changed'),
+          log,
+        });
       },
-      { run: followMaintenance },
-      { run: preferences.initialize, yieldsToQuit: true },
-      { run: tray.open },
-      {
-        run() {
-          updates = createUpdates({
-            shell,
-            metadata,
-            drain: quit.prepareInstall,
-            onInstallFailure: quit.installFailed,
-            changed: () => publish('updates.changed'),
-            log,
-          });
-        },
-      },
-      { run: reception.readBridgeVersion },
-      {
-        async run() {
-          try {
-            await openclaw.listenToPlugins();
-          } catch (error) {
-            // Agents can't be connected then, which says so; everything else works.
-            if (codeOf(error) === 'agent_socket_path_too_long') void log('plugin', codeOf(error));
-            // A folder that can't be written has stopped the storage too, and the window offers to try that again.
-            else if (!storage.blocked) throw error;
-          }
-        },
-      },
-      { run: () => coordination.refresh({ updates: false }) },
-      {
-        run() {
-          shares.begin();
-          void accounts.loginChecked().then(coordination.lifecycle.resumeWork);
-        },
-        yieldsToQuit: true,
-      },
-    ],
+      beginShares: shares.begin,
+    }),
   });
   const quit: ReturnType<typeof createQuitSequence> = createQuitSequence({
     app,
@@ -219,12 +190,6 @@ export function composeDesktop(needs: Dependencies) {
     log,
     logged: log.idle,
   });
-
-  function followMaintenance() {
-    const check = () => void coordination.trigger('maintenance');
-    const stop = [shell.power.resumed(check), app.on('windowFocused', check)];
-    app.on('quitting', () => stop.forEach((off) => off()));
-  }
 
   async function start() {
     app.on('addressOpened', (address, event) => {

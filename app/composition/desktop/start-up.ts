@@ -1,6 +1,6 @@
 import type { StartupStage } from '../../lib/contracts/desktop-status.js';
 
-interface Step {
+export interface Step {
   run(): unknown;
   /** Isn't begun, nor counts as done, once a quit was requested. */
   yieldsToQuit?: boolean;

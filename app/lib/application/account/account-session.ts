@@ -13,6 +13,29 @@ import { createCredentialSession } from './credential-session.js';
 
 type Login = Pick<Owner, 'baseURL' | 'key'> & Partial<Owner>;
 
+/** When the account may change, and what happens around it. */
+export interface AccountLifecycle {
+  reserve(kind: 'connect' | 'erase' | 'recover'): ReservedOperation;
+  allowTrustedCallback(): boolean;
+  assertRecoverable(): void;
+  storageBlocked(): boolean;
+  quitting(): boolean;
+  cancelAuthorization(): void;
+  startAuthorization(): void;
+  /** Another login is about to be verified. */
+  connecting(): void;
+  /** Waits for what other services write for the account. */
+  drain(): Promise<unknown>;
+  loaded(profile: ProfileView | null): void;
+  /** Makes this computer known to the official service. A failure is made up for by the first use. */
+  introduce(capabilities: Capabilities): Promise<void>;
+  connected(profile: ProfileView): void;
+  /** The set-up of this account begins anew. */
+  reset(owner: ProfileView): Promise<unknown> | void;
+  cleared(): void;
+  invalidated(): void;
+}
+
 export interface Dependencies {
   files: Pick<AccountFiles, 'read' | 'persist' | 'backupSelf' | 'migrate' | 'reset' | 'retained'>;
   client: {
@@ -24,27 +47,7 @@ export interface Dependencies {
     /** Best effort, and soon over. */
     pauseDevice(owner: ProfileView): Promise<void>;
   };
-  lifecycle: {
-    reserve(kind: 'connect' | 'erase' | 'recover'): ReservedOperation;
-    allowTrustedCallback(): boolean;
-    assertRecoverable(): void;
-    storageBlocked(): boolean;
-    quitting(): boolean;
-    cancelAuthorization(): void;
-    startAuthorization(): void;
-    /** Another login is about to be verified. */
-    connecting(): void;
-    /** Waits for what other services write for the account. */
-    drain(): Promise<unknown>;
-    loaded(profile: ProfileView | null): void;
-    /** Makes this computer known to the official service. A failure is made up for by the first use. */
-    introduce(capabilities: Capabilities): Promise<void>;
-    connected(profile: ProfileView): void;
-    /** The set-up of this account begins anew. */
-    reset(owner: ProfileView): Promise<unknown> | void;
-    cleared(): void;
-    invalidated(): void;
-  };
+  lifecycle: AccountLifecycle;
   presentation: {
     changed(): void;
     clearAvatar(epoch: number): void;

@@ -175,3 +175,5 @@ export function createOfficialAuthorization(deps: Dependencies) {
     },
   };
 }
+
+export type OfficialAuthorization = ReturnType<typeof createOfficialAuthorization>;
