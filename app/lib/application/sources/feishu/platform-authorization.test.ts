@@ -16,6 +16,7 @@ function setUp() {
     app: { pending: null, application: null, notificationsReset: false } as ReceiverApp,
     answer: async (): Promise<object> => pending,
     occupied: '',
+    full: false,
     restart: async () => {},
   };
   const platform: typeof fetch = async (_url, options) => {
@@ -30,7 +31,10 @@ function setUp() {
       epoch: 1,
       assertCurrent: () => {},
       current: () => world.app,
-      save: async (patch) => void (world.app = { ...world.app, ...patch }),
+      async save(patch) {
+        if (world.full) throw new Error('ENOSPC');
+        world.app = { ...world.app, ...patch };
+      },
     }),
     async withChange(_context, task) {
       if (world.occupied) throw new Failure(world.occupied);
@@ -98,6 +102,21 @@ test('a new app is kept at once, however long agents go on, and receiving learns
   finish();
   await clock.advance(10_000);
   expect(heard.restarts).toBe(1);
+});
+
+test('a new app that could not be saved is saved later', async () => {
+  const { begin, clock, world, ask } = setUp();
+  await begin();
+  world.answer = async () => {
+    world.full = true;
+    return granted;
+  };
+  await clock.advance(20_000);
+  expect(await ask({ action: 'status' })).toMatchObject({ pending: true, configured: false });
+  world.full = false;
+  world.answer = async () => ({ error: 'expired_token' });
+  await clock.advance(10_000);
+  expect(world.app.application).toMatchObject({ appId: 'cli_new' });
 });
 
 test('the application ends while the platform tells the secret: it is there afterwards', async () => {

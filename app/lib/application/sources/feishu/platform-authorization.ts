@@ -61,6 +61,8 @@ interface Scope {
   /** Unix milliseconds. */
   nextAttempt: number;
   polling?: { request: AbortController; result: Promise<ReceiverAppState> };
+  /** A new app that isn't on disk yet: its secret is told a single time. */
+  received?: PlatformApp;
   /** There is an app that receiving hasn't been started with. */
   unsettled: boolean;
 }
@@ -220,9 +222,9 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
 
   // An app that has come.
 
-  /** At once: the platform tells the secret of a new app a single time. */
   async function keep({ context, scope }: Call, application: PlatformApp) {
     await context.save({ application, pending: null, localReset: false });
+    scope.received = undefined;
     scope.unsettled = true;
   }
 
@@ -244,10 +246,10 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
 
   // The registration that waits.
 
-  async function ask(call: Call, signal: AbortSignal) {
-    const { context } = call;
+  /** Gives the new app once it is there. */
+  async function ask({ context }: Call, signal: AbortSignal): Promise<PlatformApp | undefined> {
     const { pending } = context.current();
-    if (!pending) return;
+    if (!pending) return undefined;
     await requireProtocol();
     let result: PollResult;
     try {
@@ -256,11 +258,17 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
       if (endings.includes(codeOf(error))) await context.save({ pending: null });
       throw error;
     }
-    if ('pending' in result) {
-      if (result.pending !== pending) await context.save({ pending: result.pending });
-      return;
-    }
-    await keep(call, result.credentials);
+    if ('credentials' in result) return result.credentials;
+    if (result.pending !== pending) await context.save({ pending: result.pending });
+    return undefined;
+  }
+
+  /** What comes is kept before anybody is waited for. */
+  async function receive(call: Call, signal: AbortSignal) {
+    const { scope } = call;
+    scope.received ??= await ask(call, signal);
+    if (!scope.received) return;
+    await keep(call, scope.received);
     await settleWhenFree(call);
   }
 
@@ -272,7 +280,7 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
     const run = async () => {
       const before = await shown();
       try {
-        return await attempt(call, () => ask(call, request.signal), nothing);
+        return await attempt(call, () => receive(call, request.signal), nothing);
       } finally {
         // Most answers are "not yet", which is no news to anybody.
         if (scope === current && (await shown().catch(() => before)) !== before) deps.changed();
