@@ -4,7 +4,7 @@ import globals from 'globals';
 import ts from 'typescript-eslint';
 
 /** Around app/lib: what joins its parts, what asks them, and the programs that live beside the application. */
-const outside = ['composition', 'stand-ins', 'bridge', 'window-bridge', 'window', 'service'];
+const outside = ['composition', 'bridge', 'window-bridge', 'window', 'service'];
 const inside = ['application', 'repositories', 'clients', 'host', 'infrastructure', 'storage-migrations'];
 
 /** Imports point inwards: domain ← repositories, clients, host ← application ← composition root. */
@@ -18,16 +18,16 @@ const layers = [
   layer('app/lib/clients', ['application', 'repositories', 'shell', ...outside]),
   layer('app/lib/host', ['application', 'repositories', 'clients', ...outside]),
   layer('app/lib/application', outside),
-  layer('app/window-bridge', [...inside, 'domain', 'composition', 'stand-ins', 'window', 'service']),
-  layer('app/shell', ['application', 'repositories', 'clients', 'composition', 'stand-ins', 'window', 'service']),
+  layer('app/window-bridge', [...inside, 'domain', 'composition', 'window', 'service']),
+  layer('app/shell', ['application', 'repositories', 'clients', 'composition', 'window', 'service']),
   // These run inside the agents, with what little of the application they bring along.
   layer('app/integrations', ['application', 'repositories', 'clients', 'infrastructure', 'shell', ...outside]),
   // Programs of their own: the application's services are not theirs.
-  layer('bridge', ['application', 'composition', 'stand-ins', 'shell', 'window', 'service']),
-  layer('service', ['application', 'repositories', 'clients', 'composition', 'stand-ins', 'shell', 'window', 'bridge']),
+  layer('bridge', ['application', 'composition', 'shell', 'window', 'service']),
+  layer('service', ['application', 'repositories', 'clients', 'composition', 'shell', 'window', 'bridge']),
   restrict(
     'window',
-    `${folders([...inside, 'composition', 'stand-ins', 'shell', 'service'])}|^node:`,
+    `${folders([...inside, 'composition', 'shell', 'service'])}|^node:`,
     'The window takes types and pure functions only.',
   ),
 ];

@@ -17,12 +17,12 @@ import type { ProfileView } from '../lib/contracts/profile.js';
 import { systemTimers } from '../lib/contracts/time.js';
 import { isAuthorizationReturn } from '../lib/domain/account/authorization-return.js';
 import { resolveHelpURL } from '../lib/domain/product.js';
+import { parseMacShare } from '../lib/domain/sources/share-link.js';
 import { writeDiagnosticFile } from '../lib/host/application-files.js';
 import { scheduleAppRelaunch } from '../lib/host/desktop/app-relaunch.js';
 import { queryLogs } from '../lib/host/log-query.js';
 import english from '../locales/en.json' with { type: 'json' };
 import { translate } from '../locales/translation.js';
-import * as standIn from '../stand-ins/index.js';
 import type { Accounts } from './account.js';
 import type { Coordination } from './coordination.js';
 import { createDialogs } from './desktop/dialogs.js';
@@ -129,7 +129,7 @@ export function composeDesktop(needs: Dependencies) {
     quitRequested: ground.quitRequested,
     publish,
   });
-  const shares = createShares({ parse: standIn.parseMacShare, handle: reception.handleShare });
+  const shares = createShares({ parse: parseMacShare, handle: reception.handleShare });
 
   // From start to quit.
   const startUp = createStartUp({

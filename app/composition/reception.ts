@@ -71,6 +71,7 @@ export function composeReception(needs: Dependencies) {
     forgetSignalCapabilities: signals.forgetCapabilities,
     syncReminderLocale: reminders.syncLocale,
     receiveDeviceNotifications: signals.notifications.receive,
+    deviceSources: signals.notifications.connections,
     handleShare: signals.handleShare,
     readBridgeVersion: bridge.readVersion,
     status: () => ({ ...receiverStatus(receiver, ground.profile()), bridgeVersion: bridge.version }),

@@ -47,7 +47,7 @@ export function composeRouter(needs: Dependencies) {
     merge: createStateMerge({
       profile: account.require,
       receivers: () => sources.receivers,
-      deviceSources: [],
+      deviceSources: reception.deviceSources,
     }),
     notifications: reception.reminders,
     sources: openclaw.rules.setSources,

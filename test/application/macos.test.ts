@@ -1,8 +1,10 @@
 import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import type { ChildProcess } from 'node:child_process';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import SQLite from 'better-sqlite3';
 import { expect, onTestFinished, test } from 'vitest';
+import { notificationPaths } from '../../app/lib/host/sources/notifications/system-notifications.js';
 import { localService } from '../support/account.js';
 import { startApplication } from '../support/application.js';
 
@@ -58,4 +60,55 @@ test('on macOS a quit ends the wait for the keychain, and a relaunch comes back 
   expect(started.map(({ spawnargs }) => spawnargs.slice(-3))).toEqual([
     [process.execPath, 'main.js', '--credential-reopen'],
   ]);
+});
+
+test('what is shared on a Mac is kept after a yes, and once', async () => {
+  const service = await localService();
+  const application = await startApplication({ service, macOS: true });
+  await application.signIn();
+  const share = (query: string) => application.raise.addressOpened(`tavirn-share://capture?${query}`);
+  const saved = async () => (await application.tavirn.api('/api/v1/events?include_saved=1')).items as unknown[];
+  const asked = () => application.done.dialogs.filter(({ kind }) => kind === 'ask').length;
+
+  expect(share('text=Roses&more=1')).toBe(false);
+  expect(share('text=Roses&requestId=r-1')).toBe(true);
+  await expect.poll(asked).toBe(1);
+  expect(await saved()).toEqual([]);
+  for (const count of [2, 3]) {
+    application.answers.ask.push(0);
+    // The answer to the last question has been dealt with a moment after it was given.
+    await expect.poll(() => share('text=Roses&requestId=r-1') && asked()).toBe(count);
+  }
+  await expect.poll(saved).toMatchObject([{ text: 'Roses' }]);
+});
+
+test('notifications of a Mac reach the inbox once each, without their content', async () => {
+  const service = await localService();
+  const application = await startApplication({ service, macOS: true });
+  await application.signIn();
+  const { authorizationRevision: authorization_revision } = await application.status();
+  const ask = (action: 'configure' | 'status') =>
+    application.tavirn.deviceNotifications({
+      ...{ provider: 'mac-notifications', action, authorization_revision },
+      ...(action === 'configure' && { enabled: true }),
+    });
+  expect(await ask('configure')).toMatchObject({ enabled: false, status: 'store_missing' });
+
+  const store = notificationPaths(application.dataFolder).mac;
+  mkdirSync(dirname(store), { recursive: true });
+  const db = new SQLite(store);
+  onTestFinished(() => void db.close());
+  db.exec(`CREATE TABLE app (app_id INTEGER PRIMARY KEY, identifier TEXT);
+    CREATE TABLE record (rec_id INTEGER PRIMARY KEY, app_id INTEGER, uuid, delivered_date REAL, data BLOB);
+    INSERT INTO app VALUES (1, 'com.example.chat')`);
+  expect(await ask('configure')).toMatchObject({ enabled: true, status: 'ready' });
+  const insert = db.prepare("INSERT INTO record (app_id, uuid, delivered_date, data) VALUES (1, ?, ?, 'secret')");
+  for (const uuid of ['one', 'two']) insert.run(uuid, Date.now() / 1000 - 978_307_200);
+
+  const events = async () => (await application.tavirn.api('/api/v1/events?include_saved=1')).items as unknown[];
+  const chat = expect.objectContaining({ title: 'com.example.chat' }) as unknown;
+  await expect.poll(events, { timeout: 25_000 }).toEqual([chat, chat]);
+  expect(JSON.stringify(await events())).not.toContain('secret');
+  const { connections } = await application.tavirn.api('/api/v1/state');
+  expect(connections).toMatchObject({ 'mac-notifications': { enabled: true, ready: true } });
 });

@@ -10,8 +10,10 @@ import { codeOf } from '../../lib/contracts/failure.js';
 import type { ProfileView } from '../../lib/contracts/profile.js';
 import { pluginError } from '../../lib/domain/openclaw/plugin-errors.js';
 import { connectSignalSocket } from '../../lib/host/reception/signal-socket.js';
+import { readMacNotifications } from '../../lib/host/sources/notifications/mac-notifications.js';
+import { readPhoneNotifications } from '../../lib/host/sources/notifications/phone-notifications.js';
+import { notificationFailure, notificationPaths } from '../../lib/host/sources/notifications/system-notifications.js';
 import { clearSignalHistory } from '../../lib/repositories/reception/signal-inbox.js';
-import * as standIn from '../../stand-ins/index.js';
 import type { Accounts } from '../account.js';
 import type { Ground } from '../ground.js';
 
@@ -56,10 +58,15 @@ export function composeSignals({ ground, accounts, coordination, desktop }: Sign
       void log('events', '来源收件未完成', { source, error: pluginError(error) });
     },
   });
+  const stores = notificationPaths(ground.surroundings.home);
   const notifications = createNotificationIntake({
     ...inbox,
     platform: ground.platform,
-    ...standIn.notificationReaders,
+    sources: {
+      'mac-notifications': async (options) => (await readMacNotifications(stores.mac, options)).records,
+      'iphone-notifications': async (options) => (await readPhoneNotifications(stores.iphone, options)).records,
+    },
+    failure: notificationFailure,
     openPermissions: () => shell.openAddress(privacySettings),
     collect: () => coordination.trigger('deviceNotifications'),
   });

@@ -112,5 +112,12 @@ export function createNotificationIntake(deps: Dependencies) {
     }
   }
 
-  return { execute, receive };
+  /** As the account's connections show them. */
+  const connections = (deps.platform === 'darwin' ? notificationPlatforms : []).map((provider) => ({
+    provider,
+    enabled: () => readNotificationConfig(deps.inboxFile(deps.captureContext().owner), provider).enabled,
+    accessible: (scope: string) => statuses.get(`${scope}:${provider}`) === 'ready',
+  }));
+
+  return { execute, receive, connections };
 }
