@@ -35,7 +35,15 @@ const offered = {
   gitlabReferenceVersion: 1,
   feishuReferenceVersion: 1,
   larkReferenceVersion: 1,
-  connections: { feishu: { available: true }, lark: { available: true } },
+  githubSignalGroupsVersion: 1,
+  connections: {
+    github: { available: true, ready: true, sharedInstallations: true, fullSynchronization: true },
+    gitee: { available: true },
+    gitlab: { available: true },
+    notion: { available: true },
+    feishu: { available: true },
+    lark: { available: true },
+  },
 };
 
 /** The service's name in signed proofs. */

@@ -37,5 +37,12 @@ export function stepPage(platform: string, question: string, answered: URLSearch
       <button name="decision" value="allow">Allow</button>
       <button name="decision" value="deny" class="quiet" formnovalidate>Not now</button>
     </form>`,
+    { style: choices },
   );
 }
+
+const choices = `
+    fieldset { margin: 0 0 1.6rem; padding: 0; border: 0; }
+    legend { margin-bottom: .4rem; padding: 0; font-weight: 600; }
+    label { display: flex; gap: .6rem; padding: .25rem 0; }
+    input { accent-color: var(--line); }`;

@@ -1,9 +1,9 @@
 import type { ServiceStatus } from '../app/lib/contracts/desktop-status.js';
 import { artifactAt } from './artifact-addresses.js';
 import type { CloudConnections } from './connections/cloud.js';
-import { connect } from './connections/connected.js';
+import { connectPlatform } from './connections/received.js';
 import type { Fault, Faults } from './faults.js';
-import type { Comment, Feedback } from './feedback.js';
+import type { Comment, Feedback, Update } from './feedback.js';
 import type { Platforms } from './platforms/index.js';
 import { check } from './http.js';
 import type { Push } from './push.js';
@@ -52,7 +52,7 @@ export function createControl({ store: { data }, faults, seen, push, feedback, p
     },
 
     /** As if the user had connected the platform on the service's website. */
-    connect: ({ platform }: { platform: string }) => connect(current(), platform),
+    connect: ({ platform }: { platform: string }) => connectPlatform(current(), platform),
 
     /** What became of a team, task, project or website that delivers feedback, without the wait. */
     scope({ id, state }: { id: string; state: string }) {
@@ -65,6 +65,9 @@ export function createControl({ store: { data }, faults, seen, push, feedback, p
 
     /** What somebody writes about an artifact, a new mail for "mailto:", or an article of a subscribed website. */
     comment: (written: Comment) => platforms.write(written) ?? feedback.comment(current(), written),
+
+    /** A new issue or release on GitHub. */
+    publish: (update: Update) => feedback.publish(current(), update),
 
     /** What an invited person says about a website. */
     remark: reviews.remark,

@@ -16,11 +16,7 @@ const port = values.port === undefined ? undefined : Number(values.port);
 try {
   const service = await startService({ port, state: values.state });
   let stopAgents: (() => Promise<void>) | undefined;
-  if (values.agents) {
-    // They make pull requests, and the window can't connect platforms yet.
-    service.control.connect({ platform: 'github' });
-    stopAgents = await startAgents(values.agents, service.address);
-  }
+  if (values.agents) stopAgents = await startAgents(values.agents, service.address);
   console.log(JSON.stringify({ address: service.address }));
   const stop = () => {
     void stopAgents?.();

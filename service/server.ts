@@ -14,6 +14,7 @@ import { createFeedback } from './feedback.js';
 import { check, json, readJSON, type Answer, type Call, type Routes } from './http.js';
 import { createGitlab } from './platforms/gitlab/index.js';
 import { createPlatforms } from './platforms/index.js';
+import { createWebPages } from './platforms/web.js';
 import { createPush } from './push.js';
 import { createReviews } from './reviews/index.js';
 import { createSignIn, hashKey, type OpenCall } from './sign-in.js';
@@ -48,7 +49,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const references = createCommentReferences(push);
   const gitlab = createGitlab(store);
   const reviews = createReviews(store, push);
-  const platforms = createPlatforms(store, reviews, gitlab);
+  const platforms = createPlatforms(store, reviews, gitlab, createWebPages(store, feedback));
   const control = createControl({ store, faults, seen, push, feedback, platforms, reviews, issueKey: signIn.issueKey });
 
   const open: Routes<OpenCall> = signIn.routes;

@@ -10,6 +10,7 @@ import type { Documents } from './platforms/feishu/documents.js';
 import type { AppEvent } from './platforms/feishu/events.js';
 import type { GitlabData } from './platforms/gitlab/index.js';
 import type { PlatformMessage } from './platforms/feishu/messages.js';
+import type { GithubConnection } from './connections/github.js';
 import type { Binding, Reply } from './artifact-bindings.js';
 import type { CommentReference } from './comment-references.js';
 import type { ReviewRound } from './reviews/rounds.js';
@@ -47,8 +48,9 @@ export interface Account {
   /** How many computers may be signed in at once; null for any number. */
   deviceLimit: number | null;
   deleted: boolean;
-  /** By platform. */
+  /** By platform, but for GitHub. */
   connections?: Record<string, Record<string, unknown>>;
+  github?: GithubConnection;
   bindings?: Binding[];
   replies?: Reply[];
   references?: CommentReference[];

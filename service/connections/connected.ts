@@ -1,8 +1,8 @@
 import type { Account } from '../store.js';
 import { newCloudConnection } from './cloud.js';
 
-/** What a platform without more to say is once somebody has connected it. */
-export function connect(account: Account, platform: string): void {
+/** From now on the platform sends feedback. */
+export function connect(account: Account, platform: string, more: Record<string, unknown> = {}): void {
   const earlier = account.connections?.[platform];
   account.connections = {
     ...account.connections,
@@ -11,6 +11,12 @@ export function connect(account: Account, platform: string): void {
       ...newCloudConnection(platform, account.user.email),
       // Another authorization leaves the choices as they were.
       ...(earlier?.connected ? earlier : {}),
+      ...more,
     },
   };
+}
+
+/** What is written there is heard no more; nothing else is left of it. */
+export function disconnect(account: Account, platform: string): void {
+  account.connections = { ...account.connections, [platform]: { connected: false } };
 }

@@ -12,15 +12,17 @@ import { notionRoutes } from './notion.js';
 export function createConnections(store: Store) {
   const steps = createBrowserSteps(store);
 
-  const snapshot = (call: Call) => ({
-    connections: settled(call.account.connections ?? {}),
-    ...githubState(call),
-    overrides: {},
-    contacts: {},
-    default_contact: call.account.defaultContact ?? '',
-    notifications_enabled: call.account.notificationsEnabled ?? false,
-    delivery: { mode: deliveryOf(call.account).mode },
-  });
+  function snapshot(call: Call) {
+    const github = githubState(call.account);
+    return {
+      ...github,
+      connections: { ...settled(call.account.connections ?? {}), ...github.connections },
+      contacts: {},
+      default_contact: call.account.defaultContact ?? '',
+      notifications_enabled: call.account.notificationsEnabled ?? false,
+      delivery: { mode: deliveryOf(call.account).mode },
+    };
+  }
 
   return {
     routes: {
