@@ -6,6 +6,8 @@ import type { Say } from '../desktop/status-lines.js';
 const outages = new Set(['original_session_unavailable', 'openclaw_local_gateway_required']);
 const patience = 60_000;
 
+export type ChannelWatch = ReturnType<typeof createChannelHealth>;
+
 /** Tells when an agent can't be reached for a minute although feedback waits for it, and when it is back. */
 export function createChannelHealth({ say, now }: { say: Say; now: Now }) {
   const out = new Map<string, { since: number; told: boolean }>();

@@ -2,8 +2,12 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ResolutionRequest } from '../../app/lib/contracts/bridge.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import { createSteadyClock, systemTimers as timers } from '../../app/lib/contracts/time.js';
+import type { ReviewContext } from '../../app/lib/repositories/sources/reviews/index.js';
 import { createAgents } from '../agents/agents.js';
-import { readAssignment, type Assignment } from '../configuration.js';
+import { createChannelHealth } from '../agents/channel-health.js';
+import { readAssignment, runFolder, type Assignment } from '../configuration.js';
+import { createFollower } from '../delivery/activity.js';
+import { createBatches } from '../delivery/batches.js';
 import { createDeliveries } from '../delivery/deliveries.js';
 import { createDelivery } from '../delivery/delivery.js';
 import { createIntake, type Incoming } from '../delivery/intake.js';
@@ -12,6 +16,8 @@ import { openDesktopChannel } from '../desktop/channel.js';
 import { say } from '../desktop/status-lines.js';
 import { drainRequested } from '../drain-request.js';
 import { takeLock } from '../lock.js';
+import { createReviewJobs } from '../reviews/jobs.js';
+import { createReviewRoad } from '../reviews/road.js';
 import { createDispatchRoad } from '../roads/dispatch.js';
 import { watchInbox } from '../roads/inbox.js';
 import { keepPushConnection } from '../roads/push.js';
@@ -56,28 +62,40 @@ function startReceiver(assignment: Assignment) {
   const { configuration, statePath } = assignment;
   const { db, ledger, outbox } = openWorkplace(assignment, say, () => service?.reports.ask());
   const agents = createAgents({ assignment, environment: process.env, wait });
-  const delivery = createDelivery({ assignment, ledger, agents, say, wait });
-  const deliveries = createDeliveries({ ledger, delivery, say, timers, now, wait });
+  const watch = createChannelHealth({ say, now: createSteadyClock() });
+  const follow = createFollower({ agents, say });
+  const delivery = createDelivery({ assignment, ledger, agents, watch, follow, say, wait });
+  const key = process.env[configuration.token_env] ?? '';
+  const reviews = configuration.local_review
+    ? connectReviews(assignment, { key, agents, watch, follow }, () => deliveries.look())
+    : null;
+  const sources = [createBatches({ ledger, delivery, say, now }), ...(reviews ? [reviews.jobs] : [])];
+  const deliveries = createDeliveries({ sources, say, timers, now, wait });
   const intake = createIntake({ statePath, ledger });
   const take: typeof intake.take = (arrivals) => {
     intake.take(arrivals);
     deliveries.look();
   };
-  const service = configuration.dispatch_version > 0 ? connectService(assignment, createDispatches(db), take) : null;
+  const service =
+    configuration.dispatch_version > 0
+      ? connectService(assignment, key, createDispatches(db), take, () => reviews?.road.intake.ask())
+      : null;
 
   outbox.ask();
+  reviews?.road.ask();
   deliveries.look();
   const inbox = watchInbox({ file: inboxFile(assignment), ledger, take, timers, now });
   const free = () => reconsider(ledger, assignment).then(deliveries.look);
   timers.setInterval(() => void free().catch(() => {}), 10_000);
   whenWoken(() => {
     service?.wake();
+    reviews?.road.wake();
     deliveries.wake();
   });
 
   return {
     settle({ task, action }: ResolutionRequest): void {
-      if (action === 'review-wake') return;
+      if (action === 'review-wake') return reviews?.road.ask();
       if (action === 'delete-relationship') callOffBinding(ledger, task);
       else resolveTask(ledger, task, action);
       deliveries.look();
@@ -86,23 +104,42 @@ function startReceiver(assignment: Assignment) {
     async drain(): Promise<void> {
       inbox.stop();
       service?.pulls.stop();
+      reviews?.road.intake.stop();
       await deliveries.drain();
+      reviews?.road.reports.hurry();
       await outbox.idle();
       // The next start reports what the service doesn't take at once.
-      await Promise.race([service?.reports.idle(), wait(2000)]);
+      await Promise.race([Promise.all([service?.reports.idle(), reviews?.road.reports.idle()]), wait(2000)]);
     },
   };
 }
 
+type Hands = Pick<Parameters<typeof createReviewJobs>[0], 'agents' | 'watch' | 'follow'>;
+
+function connectReviews(assignment: Assignment, { key, ...hands }: Hands & { key: string }, arrived: () => void) {
+  const { configuration, statePath } = assignment;
+  const { url: baseURL, space_id: spaceId, device_id: deviceId } = configuration;
+  const context: ReviewContext = { owner: { baseURL, spaceId, deviceId }, statePath, assertCurrent() {} };
+  const road = createReviewRoad({ context, configuration, key, say, timers, arrived });
+  const folderOf = (ref: string) => runFolder(assignment, ref);
+  return { road, jobs: createReviewJobs({ context, ...hands, folderOf, changed: road.reports.ask }) };
+}
+
 const whilePushed = 300_000;
 
-function connectService(assignment: Assignment, dispatches: Dispatches, take: (arrivals: Incoming[]) => void) {
-  const { push_enabled, poll_seconds, token_env } = assignment.configuration;
-  const calls = createServiceCalls(assignment, process.env[token_env] ?? '', say);
+function connectService(
+  assignment: Assignment,
+  key: string,
+  dispatches: Dispatches,
+  take: (arrivals: Incoming[]) => void,
+  reviewsChanged: () => void,
+) {
+  const { push_enabled, poll_seconds } = assignment.configuration;
+  const calls = createServiceCalls(assignment, key, say);
   const { pulls, reports } = createDispatchRoad({ assignment, calls, dispatches, take, timers });
   const ticket = () => calls.send('/api/v1/push-ticket', { signalPushVersion: 1 });
   const push = push_enabled
-    ? keepPushConnection({ ticket, say, dispatchesChanged: pulls.ask, timers, now })
+    ? keepPushConnection({ ticket, say, dispatchesChanged: pulls.ask, reviewsChanged, timers, now })
     : undefined;
 
   const steady = createSteadyClock();

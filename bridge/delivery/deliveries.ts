@@ -2,23 +2,36 @@ import { codeOf, isCode } from '../../app/lib/contracts/failure.js';
 import type { Now, TimerHandle, Timers } from '../../app/lib/contracts/time.js';
 import { timeLimit } from '../agents/agent.js';
 import type { Say } from '../desktop/status-lines.js';
-import type { Ledger } from '../store/ledger.js';
-import type { Batch } from '../store/records.js';
-import { finalCodes } from './bindings.js';
-import { moduleOf, type Activity, type Delivery } from './delivery.js';
+import type { Activity } from './activity.js';
+
+/** One run of an agent that isn't over. */
+export interface Work {
+  id: string;
+  /** The agent's name in status lines. */
+  module: string;
+  /** An agent may have heard of it. Then it only goes on. */
+  begun: boolean;
+  /** A conversation, an artifact: no two runs meet at one of them. */
+  places: readonly string[];
+  /** Milliseconds: it doesn't begin earlier. */
+  due: number;
+  /** Why it can't begin, whatever else goes on. */
+  obstacle?: string;
+  run(activity: Activity): Promise<void>;
+  waits(reason: string): void;
+  /** True when that error ends it. */
+  fails(error: string): boolean;
+}
 
 interface Dependencies {
-  ledger: Ledger;
-  delivery: Delivery;
+  /** Each gives what it has, in the order of arrival. */
+  sources: readonly (() => Work[])[];
   say: Say;
   timers: Timers;
   now: Now;
   wait(milliseconds: number): Promise<void>;
 }
 
-/** A review of twelve remarks is one run, not twelve. */
-const quiet = 3000;
-const longestGathering = 15_000;
 const atOnce = 4;
 const firstPause = 5000;
 const longestPause = 300_000;
@@ -28,9 +41,9 @@ const nativePatience = 120_000;
 
 export type Deliveries = ReturnType<typeof createDeliveries>;
 
-/** Decides which batch may go to its conversation, and when. */
-export function createDeliveries({ ledger, delivery, say, timers, now, wait }: Dependencies) {
-  const active = new Map<string, Activity>();
+/** Decides what may go to its conversation, and when. */
+export function createDeliveries({ sources, say, timers, now, wait }: Dependencies) {
+  const active = new Map<string, { work: Work; activity: Activity }>();
   const retries = new Map<string, { at: number; pause: number }>();
   let timer: TimerHandle | undefined;
   let draining = false;
@@ -51,82 +64,64 @@ export function createDeliveries({ ledger, delivery, say, timers, now, wait }: D
 
   /** Gives the time at which something more may be due. */
   function startWhatIsDue(): number {
-    const open = ledger.openBatches();
+    const open = sources.flatMap((source) => source());
     let next = Infinity;
-    for (const batch of open) {
-      if (active.has(batch.id) || batch.state === 'uncertain') continue;
-      const queued = batch.state === 'queued';
-      const obstacle = queued && obstacleFor(batch, open);
-      const due = Math.max(queued ? gatheredAt(batch) : 0, retryAt(batch));
-      if (obstacle) setReason(batch, obstacle);
+    for (const work of open) {
+      if (active.has(work.id)) continue;
+      const obstacle = work.begun ? '' : work.obstacle || (isBusy(work, open) ? 'previous_batch_in_progress' : '');
+      const due = Math.max(work.begun ? 0 : work.due, retryAt(work));
+      if (obstacle) work.waits(obstacle);
       else if (due > now()) next = Math.min(next, due);
-      else start(batch, queued ? delivery.begin : delivery.resume);
+      else start(work);
     }
     return next;
   }
 
   /** A clock that was set back makes nobody wait. */
-  const gatheredAt = ({ first_at, last_at }: Batch) =>
-    first_at > now() ? 0 : Math.min(last_at + quiet, first_at + longestGathering);
-
-  /** The same here. */
-  function retryAt({ id }: Batch): number {
+  function retryAt({ id }: Work): number {
     const { at = 0, pause = 0 } = retries.get(id) ?? {};
     return at - now() > pause ? 0 : at;
   }
 
-  /** One run at a time for an artifact and for a conversation. */
-  function obstacleFor({ artifact, conversation }: Batch, open: readonly Batch[]): string {
-    const uncertain = open.find((other) => other.state === 'uncertain' && other.artifact === artifact);
-    if (uncertain) {
-      const [task] = ledger.unsettled(uncertain.id);
-      return task?.result?.error === 'reply_outcome_unknown' ? 'reply_outcome_unknown' : 'previous_batch_needs_review';
-    }
-    const inHand = open.filter(({ id, state }) => active.has(id) || state === 'starting' || state === 'running');
-    const busy = inHand.some((other) => other.artifact === artifact || other.conversation === conversation);
-    return busy || inHand.length >= atOnce ? 'previous_batch_in_progress' : '';
+  /** A run may go on after its source takes it for over. */
+  function isBusy({ places }: Work, open: readonly Work[]): boolean {
+    const resting = open.filter(({ id, begun }) => begun && !active.has(id));
+    const inHand = [...[...active.values()].map(({ work }) => work), ...resting];
+    return inHand.length >= atOnce || inHand.some((other) => other.places.some((place) => places.includes(place)));
   }
 
-  function setReason(batch: Batch, reason: string): void {
-    if (batch.wait_reason === reason) return;
-    ledger.wait(batch.id, reason);
-    say({ module: 'delivery', status: 'waiting', task_id: ledger.tasksOf(batch.id)[0]?.id, error: reason });
-  }
-
-  function start(batch: Batch, step: (activity: Activity) => Promise<void>): void {
-    const module = batch.target ? moduleOf(batch.target) : 'openclaw';
-    const activity: Activity = { batch, module, handedOver: false, waitsForUser: false, calledOff: false };
-    active.set(batch.id, activity);
-    void step(activity)
+  function start(work: Work): void {
+    const activity: Activity = { module: work.module, handedOver: false, waitsForUser: false, calledOff: false };
+    active.set(work.id, { work, activity });
+    void work
+      .run(activity)
       .then(
-        () => void retries.delete(batch.id),
-        (error: unknown) => putOff(batch, codeOf(error)),
+        () => void retries.delete(work.id),
+        (error: unknown) => putOff(work, codeOf(error)),
       )
       .finally(() => {
-        active.delete(batch.id);
+        active.delete(work.id);
         tellWhoIsBusy();
         look();
       });
   }
 
-  /** A closed agent must not cost feedback: only what can never work ends a batch. */
-  function putOff(batch: Batch, error: string): void {
-    const pause = isCode(error)
-      ? Math.min(longestPause, (retries.get(batch.id)?.pause ?? 0) * 2 || firstPause)
-      : afterFault;
-    retries.set(batch.id, { at: now() + pause, pause });
+  /** A closed agent must not cost feedback: only what can never work ends it. */
+  function putOff(work: Work, error: string): void {
+    const { id } = work;
+    const pause = isCode(error) ? Math.min(longestPause, (retries.get(id)?.pause ?? 0) * 2 || firstPause) : afterFault;
+    retries.set(id, { at: now() + pause, pause });
     try {
-      if (!finalCodes.has(error)) return setReason(batch, isCode(error) ? error : 'invalid_local_batch_state');
-      ledger.close(batch.id, { action: 'fail', error });
-      say({ module: 'delivery', status: 'fail', task_id: ledger.tasksOf(batch.id)[0]?.id, error });
+      if (!work.fails(error)) work.waits(isCode(error) ? error : 'invalid_local_batch_state');
     } catch {
-      // The disk may be full, and then nothing can be written down; the batch is as it was.
+      // The disk may be full, and then nothing can be written down; the work is as it was.
     }
   }
 
   /** The end of one run clears the desktop's only sign that an agent works. */
   function tellWhoIsBusy(): void {
-    for (const { module, handedOver } of active.values()) {
+    for (const { activity } of active.values()) {
+      const { module, handedOver } = activity;
       if (handedOver && module === 'openclaw') say({ module, status: 'executing' });
     }
   }
@@ -144,11 +139,11 @@ export function createDeliveries({ ledger, delivery, say, timers, now, wait }: D
     async drain(): Promise<void> {
       draining = true;
       if (timer) timers.clearTimeout(timer);
-      for (const activity of active.values()) activity.calledOff = true;
+      for (const { activity } of active.values()) activity.calledOff = true;
       const isLate = timeLimit(nativePatience);
       const isNeeded = ({ handedOver, module, waitsForUser }: Activity) =>
         handedOver && (module === 'openclaw' || (!waitsForUser && !isLate()));
-      while ([...active.values()].some(isNeeded)) await wait(100);
+      while ([...active.values()].some(({ activity }) => isNeeded(activity))) await wait(100);
     },
   };
 }

@@ -39,14 +39,14 @@ export function placeOf(payload: Payload, targetOf: (payload: Payload) => Target
     binding_id: str(payload.binding_id),
     artifact: str(payload.object?.externalId),
     discussion: discussionOf(payload, feedback),
-    conversation: conversationOf(target) ?? `binding:${payload.binding_id}`,
+    conversation: (target && conversationOf(target)) ?? `binding:${payload.binding_id}`,
     target,
     size: weight(feedback),
   };
 }
 
-function conversationOf(target: Target | null): string | undefined {
-  if (!target) return undefined;
-  const { runtime = 'openclaw', instanceId = '', conversationRef = target.session_id } = target.work_context ?? {};
+/** The same for all that goes to one conversation. */
+export function conversationOf({ session_id, work_context }: Target): string {
+  const { runtime = 'openclaw', instanceId = '', conversationRef = session_id } = work_context ?? {};
   return [runtime, instanceId, conversationRef].join(':');
 }

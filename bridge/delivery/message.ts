@@ -18,8 +18,13 @@ export const weight = (feedback: readonly Feedback[]) => bytes(JSON.stringify(fe
  */
 export function composeMessage(object: ArtifactObject, batch: string, feedback: readonly Feedback[]): string {
   const latest = [...new Map(feedback.map((entry) => [entry.key, entry])).values()];
+  return fitting((longest) => text(object, batch, latest, longest));
+}
+
+/** With texts as long as there is room for. */
+export function fitting(compose: (longest: number) => string): string {
   for (let longest = longestText; longest > 100; longest /= 2) {
-    const message = text(object, batch, latest, longest);
+    const message = compose(longest);
     if (bytes(message) < largest) return message;
   }
   throw new Failure('invalid_review_events');
@@ -41,4 +46,4 @@ function shown({ author, text, path, line, comment_id, url, discussion_id }: Fee
 }
 
 /** A title is somebody's text as well. */
-const oneLine = (title = '') => beginning(title.replace(/\s+/g, ' ').trim(), 200);
+export const oneLine = (title = '') => beginning(title.replace(/\s+/g, ' ').trim(), 200);

@@ -15,6 +15,8 @@ interface Dependencies {
   say: Say;
   /** Something waits for this device. A new connection may have missed it, too. */
   dispatchesChanged(): void;
+  /** The same for reviews of websites. */
+  reviewsChanged(): void;
   timers: Timers;
   now: Now;
 }
@@ -35,7 +37,7 @@ class Trouble extends Error {
 }
 
 /** Keeps one connection on which the service tells what changed. */
-export function keepPushConnection({ ticket, say, dispatchesChanged, timers, now }: Dependencies) {
+export function keepPushConnection({ ticket, say, dispatchesChanged, reviewsChanged, timers, now }: Dependencies) {
   let current: WebSocket | undefined;
   let attempt = 0;
   let lostAt = 0;
@@ -75,6 +77,7 @@ export function keepPushConnection({ ticket, say, dispatchesChanged, timers, now
     say({ module: 'push', status: 'connected' });
     say({ module: 'signal-push', status: 'connected' });
     dispatchesChanged();
+    reviewsChanged();
   }
 
   function attend(socket: WebSocket): void {
@@ -101,6 +104,7 @@ export function keepPushConnection({ ticket, say, dispatchesChanged, timers, now
     const { v, type, source } = parseJSON(text) ?? {};
     if (v !== 1) return;
     if (type === 'dispatches_changed') dispatchesChanged();
+    if (type === 'reviews_changed') reviewsChanged();
     if (type === 'signals_changed' && isSignalSource(source)) {
       say({ module: 'signal-push', status: 'changed', source });
     }

@@ -22,9 +22,10 @@ const bridge = join(import.meta.dirname, '../../../bin/bridge');
 
 /** Answers as a gateway does; each run leaves its message, and closes its receipt as the desktop would. */
 const agentProgram = `
-  import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+  import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
   const [folder, receipts, params] = process.argv.slice(2);
   const { idempotencyKey: batch_id, message, sessionId } = JSON.parse(params);
+  appendFileSync(folder + '/order', '(');
   const number = Date.now() + '-' + process.pid;
   writeFileSync(folder + '/runs/' + number + '.json', JSON.stringify({ batch_id, message, sessionId, environment: process.env }));
   while (existsSync(folder + '/hold')) await new Promise((done) => setTimeout(done, 20));
@@ -32,6 +33,7 @@ const agentProgram = `
     mkdirSync(receipts, { recursive: true });
     writeFileSync(receipts + '/' + batch_id + '.json', JSON.stringify({ version: 1, batch_id, complete: true, operations: {} }));
   }
+  appendFileSync(folder + '/order', ')');
   console.log(JSON.stringify({ runId: batch_id, status: 'ok' }));
 `;
 
@@ -134,6 +136,8 @@ export function deliveringAccount(
       const names = readdirSync(join(agent, 'runs')).sort();
       return names.map((name) => JSON.parse(readFileSync(join(agent, 'runs', name), 'utf8')) as Run);
     },
+    /** "()()" when one began after the other had ended. */
+    order: () => readFileSync(join(agent, 'order'), 'utf8'),
     /** While it holds, runs don't end; silent, they leave their receipt open. */
     set(mode: 'hold' | 'silent', on: boolean): void {
       if (on) writeFileSync(join(agent, mode), '');
@@ -172,8 +176,12 @@ export function deliveringAccount(
 }
 
 /** The same, known to a running service, which dispatches to it. */
-export async function servedAccount(service: LocalService, changes: Partial<BridgeConfiguration> = {}) {
-  const { key, caps, send, identity } = await knownDevice(service);
+export async function servedAccount(
+  service: LocalService,
+  changes: Partial<BridgeConfiguration> = {},
+  device?: Awaited<ReturnType<typeof knownDevice>>,
+) {
+  const { key, caps, send, identity } = device ?? (await knownDevice(service));
   const offered = {
     url: service.address,
     device_id: identity.device,
@@ -185,7 +193,8 @@ export async function servedAccount(service: LocalService, changes: Partial<Brid
   const account = deliveringAccount({ ...offered, ...changes }, identity);
   return {
     ...account,
-    launch: (binary?: string) => account.launch({ TAVIRN_API_KEY: key }, binary),
+    launch: (binary?: string, environment: NodeJS.ProcessEnv = {}) =>
+      account.launch({ TAVIRN_API_KEY: key, ...environment }, binary),
     async bindAt(number: number): Promise<ArtifactBinding & { url: string }> {
       const url = `https://github.com/acme/app/pull/${number}`;
       const { object } = await send('/api/v1/artifact-bindings/resolve', { url, purpose: 'bind' });

@@ -14,7 +14,7 @@ function takeFeedback(index: number): void {
   reviews.saveRemarks(context, [{ round, feedback, revision: 1, author: 'Ann', text: 'Bigger' }]);
   say(`saved ${feedback}`);
   for (const { ref, phase } of reviews.openJobs(context)) {
-    if (phase === 'queued') reviews.beginJob(context, ref, index);
+    if (phase === 'queued') reviews.beginJob(context, ref);
     else if (index % 3 === 0) reviews.requeueJob(context, ref);
     else reviews.moveJob(context, ref, index % 3 === 1 ? 'waiting' : 'unknown');
   }

@@ -131,7 +131,7 @@ function running(): string {
   opened(1);
   reviews.saveRemarks(context, [remark()]);
   const [job] = reviews.openJobs(context);
-  reviews.beginJob(context, job!.ref, 5);
+  reviews.beginJob(context, job!.ref);
   return job!.ref;
 }
 
@@ -144,13 +144,13 @@ describe('a job', () => {
     const [old, ...more] = reviews.openJobs(context);
     expect([old!.remark, more]).toEqual([remark(2), []]);
     reviews.saveRemarks(context, [remark(3)]);
-    expect(reviews.beginJob(context, old!.ref, 5)).toBe(false);
+    expect(reviews.beginJob(context, old!.ref)).toBe(false);
     expect(reviews.openJobs(context)).toMatchObject([{ phase: 'queued', remark: remark(3), round: { target } }]);
   });
 
   test('that the agent never heard of gives way to a newer one', () => {
     const ref = running();
-    expect(reviews.openJobs(context)).toMatchObject([{ ref, phase: 'running', since: 5 }]);
+    expect(reviews.openJobs(context)).toMatchObject([{ ref, phase: 'running', heard: false }]);
     reviews.saveRemarks(context, [remark(2)]);
     expect(reviews.openJobs(context)).toHaveLength(2);
     reviews.requeueJob(context, ref);
