@@ -32,6 +32,13 @@ test("a comment on the user's own GitLab reaches the conversation, which answers
   expect((await openclaw.transcript(chat))[1]!.message).toContain(`Read comment ${native_id}`);
   expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
   expect((await application.tavirn.api('/api/v1/state')).gitlab_local).toMatchObject({ error: '', tracked: [{ url }] });
+
+  // Its own answer comes back as a note like any other. Nobody has to read it again.
+  await application.tavirn.stop(false);
+  await application.tavirn.start();
+  const settled = () => service.control.seen().filter(({ call }) => call === 'POST /api/v1/dispatches/receipts').length;
+  await expect.poll(settled, { timeout: 20_000 }).toBe(2);
+  expect(await openclaw.transcript(chat)).toHaveLength(2);
 });
 
 test('an instance is proved before it is kept, and stays as it was after a failure', async () => {
