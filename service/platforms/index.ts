@@ -21,6 +21,8 @@ export type Site = (visit: Visit) => Promise<Answer | undefined> | Answer | unde
 export interface Written {
   id: string;
   native_id: string;
+  /** Why it reaches nobody. */
+  unheard?: string;
 }
 
 export interface Platform {

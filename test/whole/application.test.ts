@@ -45,6 +45,11 @@ test.runIf(process.platform === 'linux')('from the first start to the last quit'
   await agreeInBrowser(await first.openedAddress());
   await first.shows('Mara Lindqvist');
 
+  // Its picture is drawn by a program that is read only then.
+  expect(await first.ask('feishuSetup', { action: 'begin' })).toMatchObject({
+    qr: expect.stringContaining('image/png'),
+  });
+
   // The computer wakes up, and the service has something to say.
   await first.window.run('window.heard = []; tavirn.onChanged(({ type }) => heard.push(type));');
   control.announce({ phase: 'announced', message: 'We move to a larger house tonight.' });

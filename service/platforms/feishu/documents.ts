@@ -4,6 +4,7 @@ import {
   larkProvider,
   type DocumentProvider,
 } from '../../../app/lib/domain/sources/feishu/provider.js';
+import { commentEvent } from '../../../app/lib/domain/sources/feishu/app-access.js';
 import type { Comment } from '../../feedback.js';
 import { check } from '../../http.js';
 import type { Store } from '../../store.js';
@@ -99,17 +100,20 @@ export function createDocuments({ data }: Store, apps: Apps, events: Events) {
       if (!discussion) discussions.push((discussion = { id: newId(), replies: [] }));
       discussion.replies.push({ reply_id, author, text });
 
-      const told = byAgent ? [] : Object.values(apps.apps).filter((app) => app.brand === brand);
+      const told = byAgent
+        ? []
+        : Object.values(apps.apps).filter((app) => app.brand === brand && app.events.includes(commentEvent));
       for (const app of told) {
         const people = { from_user_id: { open_id: 'ou_ana' }, to_user_id: { open_id: app.bot } };
-        events.send(app, 'drive.notice.comment_add_v1', {
+        events.send(app, commentEvent, {
           comment_id: discussion.id,
           reply_id,
           is_mentioned: true,
           notice_meta: { file_type: kind, file_token: token, notice_type, ...people },
         });
       }
-      return { id: discussion.id, native_id: reply_id };
+      const unheard = !byAgent && told.length === 0 && { unheard: 'no app there wants to know of comments' };
+      return { id: discussion.id, native_id: reply_id, ...unheard };
     },
   };
 }

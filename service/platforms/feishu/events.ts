@@ -19,6 +19,7 @@ export interface AppEvent {
 /** Seconds, as the platform tells its event client. */
 const pace = { PingInterval: 30, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
 const patience = 3000;
+const mostPending = 1000;
 
 /** The connections on which apps hear what happens. */
 export function createEvents(store: Store, apps: Apps) {
@@ -97,6 +98,8 @@ export function createEvents(store: Store, apps: Apps) {
       const body = { schema: '2.0', header: { ...header, create_time: String(Date.now()) }, event };
       const sent = { id, app: app.id, body };
       pending.push(sent);
+      // Of apps that nobody uses any more.
+      if (pending.length > mostPending) pending.shift();
       deliver(sent);
     },
 

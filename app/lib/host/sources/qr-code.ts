@@ -1,5 +1,5 @@
 /** A picture of the address as a data URL, coarse enough for a phone to read from a screen. */
 export async function qrCode(address: string): Promise<string> {
-  const { toDataURL } = await import('qrcode');
-  return toDataURL(address, { width: 224, margin: 2, errorCorrectionLevel: 'L' });
+  const { default: drawing } = await import('qrcode');
+  return drawing.toDataURL(address, { width: 224, margin: 2, errorCorrectionLevel: 'L' });
 }
