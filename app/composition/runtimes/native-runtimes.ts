@@ -75,6 +75,8 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
       summary: createRuntimeSummary({
         now: Date.now,
         installedVersion: packages.installedVersion,
+        isWired: async (manifest) =>
+          manifest.runtime !== 'claude-code' || (await claude.isWired(manifest, manifest.node ?? app.executable)),
         confirm: driver.checkRuntime,
       }),
       detect: (runtime: string, binary?: string) => agents.detectLocalAgent(runtime, searchPath, binary),

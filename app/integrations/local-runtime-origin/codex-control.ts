@@ -1,6 +1,7 @@
 import { connect } from 'node:net';
 import { WebSocket } from 'ws';
 import { Failure } from '../../lib/contracts/failure.js';
+import { isRecord, parseJSON } from '../../lib/domain/json.js';
 
 /** A turn as Codex tells of it. */
 export interface CodexTurn {
@@ -36,7 +37,9 @@ export async function openCodexControl(socketPath: string, usualLimit = 5000): P
     handshakeTimeout: usualLimit,
   });
   socket.on('message', (data: Buffer) => {
-    const { id, method, result, error } = JSON.parse(data.toString('utf8'));
+    const message: unknown = parseJSON(data.toString('utf8'));
+    if (!isRecord(message)) return;
+    const { id, method, result, error } = message as any;
     const call = method === undefined ? waiting.get(id) : undefined;
     waiting.delete(id);
     if (error) call?.reject(new Error(String(error.message)));

@@ -1,3 +1,4 @@
+import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Manifest } from '../../../app/lib/contracts/profile.js';
 import { createAgentCommands } from '../../../app/lib/host/runtimes/runtime-host.js';
@@ -92,3 +93,9 @@ export async function openCodeInstallation() {
   const { installOpenCode: setUp } = createHostedSetup({ userHome: home, scripts: () => scripts });
   return { openCode, ...(await prepare(setUp, { binary: process.execPath, home: openCode.state, version: '2.4.2' })) };
 }
+
+/** What of a folder others may read or change. */
+export const openToOthers = (folder: string): string[] =>
+  ['', ...readdirSync(folder, { recursive: true, encoding: 'utf8' })].filter(
+    (name) => statSync(join(folder, name)).mode & 0o077,
+  );

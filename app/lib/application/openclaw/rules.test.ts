@@ -57,6 +57,16 @@ test('saves only over the revision that the user saw', async () => {
   await expect(rules.query()).rejects.toThrow('unsupported_agent_rules_version');
 });
 
+test('after a power cut the rules that were saved before take the place of the damaged ones', async () => {
+  const { rules, file } = begin();
+  await rules.query({ action: 'save', revision: 1, rules: { github: 'first' } });
+  await rules.query({ action: 'save', revision: 2, rules: { github: 'second' } });
+  writeFileSync(file(), '');
+  expect(await rules.query()).toMatchObject({ revision: 2, rules: { github: 'first' } });
+  for (const damaged of [file(), `${file()}.backup`]) writeFileSync(damaged, '{"ver');
+  expect(await rules.query()).toMatchObject({ revision: 1, rules: defaultRules });
+});
+
 test('never writes for an account that was left, nor shows it the state of another', async () => {
   const { rules, account, sourceState } = begin();
   expect((await rules.query({ local: true })).providers).toEqual([]);

@@ -30,9 +30,11 @@ async function begin() {
   const manifest: RuntimeManifest = { ...identity, root, configFile, installed: true, version: '2.1.3' };
   let now = 0;
   let busy = false;
+  let wired = true;
   const summary = createRuntimeSummary({
     now: () => now,
     installedVersion: async () => '0.1.10',
+    isWired: async () => wired,
     async confirm() {
       throw new Failure(busy ? 'runtime_busy' : 'original_session_unavailable');
     },
@@ -44,17 +46,20 @@ async function begin() {
     record,
     pass: (time: number) => (now += time),
     openDesktop: () => (busy = true),
+    loseHooks: () => (wired = false),
     row: async (change: object = {}) => (await summary({ one: { ...manifest, ...change } }))[0]!,
   };
 }
 
 test('counts the conversations that may receive', async () => {
-  const { row, openDesktop } = await begin();
+  const { row, openDesktop, loseHooks } = await begin();
   expect(await row()).toMatchObject({ hosts: { cli: 3 }, sessions: 3, connectionCount: 1, ready: true, error: '' });
   openDesktop();
   const connections = { cli: { enabled: false }, desktop: { enabled: true, verified: true } };
   expect(await row({ connections })).toMatchObject({ hosts: { cli: 3, desktop: 1 }, sessions: 1, connectionCount: 2 });
   expect(await row({ enabled: false })).toMatchObject({ enabled: false, ready: false });
+  loseHooks();
+  expect(await row()).toMatchObject({ ready: false, error: 'runtime_connection_setup_required' });
 });
 
 test('sees what has changed, and trusts no file that others could write', async () => {
@@ -64,7 +69,7 @@ test('sees what has changed, and trusts no file that others could write', async 
   expect(await row()).toMatchObject({ sessions: 4 });
   chmodSync(sessionFile({ root }, 'six'), 0o666);
   pass(30_000);
-  expect(await row()).toMatchObject({ ready: false, error: 'runtime_identity_unavailable' });
+  expect(await row()).toMatchObject({ ready: true, sessions: 3, error: '' });
 });
 
 test('tells the last delivery, and an installation that is no longer ours', async () => {

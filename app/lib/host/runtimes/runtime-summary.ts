@@ -19,6 +19,8 @@ interface Dependencies {
   now: Now;
   /** The version of the live plugin, '' when it can't be read. */
   installedVersion(manifest: Manifest): Promise<string>;
+  /** Whether the runtime's own settings still lead to the installation. */
+  isWired(manifest: Manifest): Promise<boolean>;
   /** Resolves when the conversation can be reached, for those that live only as long as their application. */
   confirm(manifest: Manifest, context: WorkContext): Promise<unknown>;
 }
@@ -34,7 +36,7 @@ const hosted = new Set(['deepseek-harness', 'opencode']);
 type Runtimes = ProfileView['runtimes'];
 
 /** Tells how the account's installations are. */
-export function createRuntimeSummary({ now, installedVersion, confirm }: Dependencies) {
+export function createRuntimeSummary({ now, installedVersion, isWired, confirm }: Dependencies) {
   const sessionsIn = createSessionFiles(now);
   const reachable = createReachableSessions();
   let running: { runtimes: Runtimes; rows: Promise<RuntimeRow[]> } | undefined;
@@ -76,9 +78,11 @@ export function createRuntimeSummary({ now, installedVersion, confirm }: Depende
     } catch {
       error = 'runtime_identity_unavailable';
     }
-    if (!error && manifest.pluginReleaseDirectory && !(await sharedRuntimeConfigured(manifest).catch(() => false))) {
-      error = 'runtime_connection_setup_required';
-    }
+    const configured = manifest.pluginReleaseDirectory
+      ? sharedRuntimeConfigured(manifest).catch(() => false)
+      : // Settings that can't be read may be those that the runtime writes just now.
+        isWired(manifest).catch(() => true);
+    if (!error && !(await configured)) error = 'runtime_connection_setup_required';
     const enabled = manifest.enabled !== false;
     return {
       execution: await lastExecution(manifest),

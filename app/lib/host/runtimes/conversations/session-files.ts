@@ -1,6 +1,7 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
+import { Failure } from '../../../contracts/failure.js';
 import type { SessionRecord } from '../../../contracts/runtimes/installation.js';
 import type { Now } from '../../../contracts/time.js';
 import { unlessMissing } from '../../files.js';
@@ -42,16 +43,24 @@ export function createSessionFiles(now: Now) {
         const found = await unlessMissing(lstat(file));
         if (!found) continue;
         const before = known?.files.get(name);
-        const record = before?.changed === found.ctimeMs ? before.record : await readPrivate<SessionRecord>(file);
-        files.set(name, { changed: found.ctimeMs, record });
+        const record = before?.changed === found.ctimeMs ? before.record : await readTrusted(file);
+        if (record) files.set(name, { changed: found.ctimeMs, record });
       }
     }
-    // Set first: after a file that can't be trusted the others needn't be read again.
-    folders.set(path, { ...folder, read: -Infinity });
     await Promise.all(Array.from({ length: 16 }, read));
     folders.set(path, folder);
     return recordsOf(folder);
   };
+}
+
+/** One file that others could change must not silence all conversations of an agent. */
+async function readTrusted(file: string): Promise<SessionRecord | null> {
+  try {
+    return await unlessMissing(readPrivate<SessionRecord>(file));
+  } catch (error) {
+    if (error instanceof Failure) return null;
+    throw error;
+  }
 }
 
 const recordsOf = ({ files }: Folder) => [...files.values()].map(({ record }) => record);

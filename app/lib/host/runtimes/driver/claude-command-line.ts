@@ -1,5 +1,5 @@
-import { constants, existsSync } from 'node:fs';
-import { access, stat } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { changeExecution } from '../../../../integrations/local-runtime-origin/executions.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
@@ -9,6 +9,7 @@ import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
 import type { Delivery, Road } from './driver.js';
 import { runFolder } from './executions.js';
+import { presentProgram } from './present-program.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;
@@ -24,13 +25,15 @@ const foreign = ['CLAUDE_CODE_ENTRYPOINT', 'CLAUDE_CODE_MESSAGING_SOCKET'];
 
 /** Each delivery is a process of its own, which outlives us. */
 export function createClaudeCommandLine({ environment, wait }: Dependencies): Road {
+  async function programOf(manifest: Manifest, { context }: SessionRecord): Promise<string> {
+    const program = await presentProgram(executableOf(manifest, context.host), environment());
+    if (!program) throw new Failure('claude_not_found');
+    return program;
+  }
+
   async function check(manifest: Manifest, conversation: SessionRecord): Promise<void> {
-    const { context, cwd = '', transcript } = conversation;
-    const found = await access(executableOf(manifest, context.host), constants.X_OK).then(
-      () => true,
-      () => false,
-    );
-    if (!found) throw new Failure('claude_not_found');
+    const { cwd = '', transcript } = conversation;
+    await programOf(manifest, conversation);
     if (transcript && !existsSync(transcript)) throw new Failure('original_session_not_found');
     const folder = await stat(cwd).catch(() => null);
     if (!folder?.isDirectory()) throw new Failure('original_session_unavailable');
@@ -38,7 +41,7 @@ export function createClaudeCommandLine({ environment, wait }: Dependencies): Ro
 
   async function start({ manifest, conversation, reference, message }: Delivery): Promise<void> {
     const { context, cwd = '' } = conversation;
-    const command = [executableOf(manifest, context.host), ...goOn(context.conversationRef)];
+    const command = [await programOf(manifest, conversation), ...goOn(context.conversationRef)];
     const inherited = Object.entries(environment()).filter(([name]) => !foreign.includes(name));
     const env = Object.fromEntries(inherited);
     const started = await startRun(runFolder(manifest, reference), { command, message, cwd, env }, wait);

@@ -1,5 +1,4 @@
 import { createConnection } from 'node:net';
-import { createInterface } from 'node:readline';
 import { markedMessage } from '../../../../integrations/local-runtime-origin/executions.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { SessionRecord } from '../../../contracts/runtimes/installation.js';
@@ -7,6 +6,7 @@ import type { Delivery, Road } from './driver.js';
 
 const connectLimit = 1000;
 const answerLimit = 10_000;
+const longestAnswer = 65_536;
 
 /** Claude Desktop takes messages for its conversations through a socket, and shows them in their window. */
 export const claudeDesktop: Road = {
@@ -17,13 +17,20 @@ export const claudeDesktop: Road = {
   async start({ conversation, reference, message }: Delivery) {
     const inbox = await open(conversation);
     const text = markedMessage(reference, message);
+    let late: NodeJS.Timeout | undefined;
     const answered = new Promise<void>((done) => {
-      inbox.setTimeout(answerLimit, done).on('error', done).on('close', done);
-      createInterface({ input: inbox }).on('line', done);
+      late = setTimeout(done, answerLimit);
+      inbox.on('error', done).on('close', done);
+      let length = 0;
+      inbox.on('data', (part: Buffer) => {
+        length += part.length;
+        if (part.includes('\n') || length > longestAnswer) done();
+      });
     });
     // Whatever it answers: from here on it may have the message, and only its hooks tell.
     inbox.write(`${JSON.stringify({ id: reference, session: conversation.context.conversationRef, text })}\n`);
     await answered;
+    clearTimeout(late);
     inbox.destroy();
   },
 };
@@ -37,7 +44,7 @@ function open({ inbox = '' }: SessionRecord) {
     };
     socket.setTimeout(connectLimit, fail).on('error', fail);
     socket.on('connect', () => {
-      socket.off('error', fail).off('timeout', fail);
+      socket.setTimeout(0).off('error', fail).off('timeout', fail);
       resolve(socket);
     });
   });

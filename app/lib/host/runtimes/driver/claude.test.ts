@@ -1,5 +1,5 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { claudeInstallation } from '../../../../../test/support/agents/installations.js';
@@ -23,7 +23,7 @@ async function begin({ desktop = false } = {}) {
   const host = desktop ? 'desktop' : 'cli';
   const context = { runtime: 'claude-code', instanceId, profile, host, conversationRef: id, sessionRef: id } as const;
   const environment = {
-    PATH: process.env.PATH,
+    PATH: `${process.env.PATH}:${dirname(manifest.binary!)}`,
     HOME: home,
     DESKTOP_RUN_SCRIPT: '1',
     CLAUDE_CODE_ENTRYPOINT: 'claude-desktop',
@@ -81,6 +81,13 @@ test('tells what the agent was refused, and that nobody knows what a killed one 
   writeFileSync(idFile, `${process.pid}`);
   const unknown = { status: 'error', error: 'execution_outcome_unknown' };
   expect([await outcome('c'), await send('c')]).toMatchObject([unknown, unknown]);
+});
+
+test('finds a program that was moved to another folder of the search path', async () => {
+  const { driver, manifest, context } = await begin();
+  await driver.checkRuntime({ ...manifest, binary: '/moved/claude' }, context);
+  const gone = driver.checkRuntime({ ...manifest, binary: '/moved/no-such-program' }, context);
+  await expect(gone).rejects.toThrow('claude_not_found');
 });
 
 test('waits for the end of a turn, and finds no conversation that has gone', async () => {

@@ -1,7 +1,8 @@
-import { chmodSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { chmodSync, existsSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { claudeInstallation } from '../../../../../test/support/agents/installations.js';
+import { claudeInstallation, openToOthers } from '../../../../../test/support/agents/installations.js';
 import { readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from './native-files.js';
 
 const foreign = {
@@ -54,19 +55,37 @@ test("keeps the user's settings, and has one group in each event however often a
   expect(await setup.isWired(anew, '/moved/again')).toBe(false);
 });
 
-test.each<[string, 'state' | 'settings', string, string]>([
+test.each<[string, 'state' | 'settings', string | Buffer, string]>([
   ['somebody else’s tool server', 'state', '{"mcpServers":{"tavirn":{"command":"x"}}}', 'runtime_mcp_name_conflict'],
   ['an event that is no list', 'settings', '{"hooks":{"PreToolUse":{}}}', 'runtime_native_configuration_invalid'],
   ['broken settings with a secret', 'settings', '{"TOKEN": sk-live-12', 'runtime_native_configuration_invalid'],
   ['a list of servers', 'state', '{"mcpServers":[]}', 'runtime_native_configuration_invalid'],
   ['a number that would change', 'state', '{"id":12345678901234567891}', 'runtime_native_configuration_invalid'],
+  [
+    'a letter of another encoding',
+    'state',
+    Buffer.from('{"name":"Zo\xeb"}', 'latin1'),
+    'runtime_native_configuration_invalid',
+  ],
 ])('leaves everything alone for %s', async (_name, file, text, code) => {
   const { install, options, files } = await begin();
   writeFileSync(files[file], text);
-  const before = Object.values(files).map((path) => readFileSync(path, 'utf8'));
+  const before = Object.values(files).map((path) => readFileSync(path));
   await expect(install()).rejects.toMatchObject({ message: code });
-  expect(Object.values(files).map((path) => readFileSync(path, 'utf8'))).toEqual(before);
+  expect(Object.values(files).map((path) => readFileSync(path))).toEqual(before);
   expect(existsSync(join(options.directory, 'runtimes'))).toBe(false);
+});
+
+test('mends files that a backup has opened to others, and removes what a killed set-up left', async () => {
+  const { install, files } = await begin();
+  const { root = '', installationId } = await install();
+  execFileSync('chmod', ['-R', 'a+rX', root]);
+  const left = `${files.state}.${'a'.repeat(16)}.tmp`;
+  writeFileSync(left, '{}');
+  utimesSync(left, 1, 1);
+  expect(await install()).toMatchObject({ installationId });
+  expect(openToOthers(root)).toEqual([]);
+  expect(existsSync(left)).toBe(false);
 });
 
 test('reads settings with a picture that somebody pasted', () => {

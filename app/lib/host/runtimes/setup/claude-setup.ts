@@ -17,6 +17,7 @@ import {
   type ToolServerEntry,
 } from '../../../domain/runtimes/hook-settings.js';
 import {
+  closeToOthers,
   copyPrivately,
   earlierInstallation,
   installationIdOf,
@@ -25,6 +26,7 @@ import {
   rootOf,
   type InstallerOptions,
 } from './installation.js';
+import { createDatabaseMemory } from '../../database-memory.js';
 import { assertUnchanged, readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from './native-files.js';
 
 interface Dependencies {
@@ -71,6 +73,7 @@ export function createClaudeSetup({ userHome, scripts }: Dependencies) {
     const version = await runVersion(binary);
     const instanceId = instanceOf('claude-code', userHome, 'default');
     const root = rootOf(directory, instanceId);
+    await closeToOthers(root);
     const previous = await earlierInstallation(root, options);
     const { configFile, entry, hookCommand, owns } = wiring(root, node);
 
@@ -115,8 +118,17 @@ export function createClaudeSetup({ userHome, scripts }: Dependencies) {
     return manifest;
   }
 
+  /** Claude Code's own file may be long, and somebody asks every few seconds. */
+  const remembered = createDatabaseMemory<Promise<boolean>>();
+
   /** Whether Claude Code still leads to this installation, with the executable of today. */
-  async function isWired({ root = '', installationId }: Manifest, node: string): Promise<boolean> {
+  function isWired(manifest: Manifest, node: string): Promise<boolean> {
+    const { root = '', installationId } = manifest;
+    const files = [stateFile, settingsFile, join(root, 'connection.json')];
+    return remembered(files, JSON.stringify([root, installationId, node]), () => readWiring(manifest, node));
+  }
+
+  async function readWiring({ root = '', installationId }: Manifest, node: string): Promise<boolean> {
     const { configFile, entry, hookCommand } = wiring(root, node);
     const saved = await readPrivate<RuntimeConnectionConfig>(configFile).catch(() => undefined);
     const { tavirn } = sectionOf(settingsIn(readNativeFile(stateFile)), 'mcpServers');

@@ -12,6 +12,7 @@ import { CommandError } from '../../commands.js';
 import { isSocketPath, prepareCodexDaemon } from '../codex-daemon.js';
 import type { RunAgentCommand } from '../runtime-host.js';
 import {
+  closeToOthers,
   copyPrivately,
   earlierInstallation,
   installationIdOf,
@@ -140,6 +141,7 @@ export function createCodexSetup({ run, userHome, shipped }: Dependencies) {
     const hookCommand = hookFor(node, plugin, configFile);
     const args = wordsFor(plugin, 'mcp', configFile);
 
+    for (const folder of [root, plugin]) await closeToOthers(folder);
     const found = await registration(binary, home);
     const expected = { root, plugin, instanceId, home, socket: codexSocket };
     const registered = found && (await ownerOf(found, options, expected));

@@ -1,7 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { hermesInstallation, hermesPlugin } from '../../../../../test/support/agents/installations.js';
+import { hermesInstallation, hermesPlugin, openToOthers } from '../../../../../test/support/agents/installations.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import { readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import type { Manifest } from '../../../contracts/profile.js';
@@ -69,6 +70,13 @@ test.each<[string, (folder: string) => void]>([
   mkdirSync(plugins);
   place(join(plugins, 'tavirn-origin'));
   await expect(install()).rejects.toThrow('runtime_plugin_name_conflict');
+});
+
+test('our plugin is mended when a backup has opened it to others', async () => {
+  const { pluginPath = '', installationId } = await install();
+  execFileSync('chmod', ['-R', 'a+rX', pluginPath]);
+  expect(await install()).toMatchObject({ installationId });
+  expect(openToOthers(pluginPath)).toEqual([]);
 });
 
 test('a plugin of another desktop stays as it is', async () => {

@@ -10,6 +10,7 @@ import { unlessMissing } from '../../files.js';
 import { enablePlugin } from '../hermes-runtime.js';
 import type { RunAgentCommand } from '../runtime-host.js';
 import {
+  closeToOthers,
   copyPrivately,
   earlierInstallation,
   installationIdOf,
@@ -55,6 +56,8 @@ export const createHermesSetup = ({ run, shipped }: Dependencies) =>
     const pluginConfig = join(pluginPath, 'connection.json');
     const shared = managedSpaces && join(dirname(managedSpaces), 'native-plugins', instanceId, 'releases');
 
+    await closeToOthers(root);
+    if (await pluginVersion(pluginPath, packageId, scripts)) await closeToOthers(pluginPath);
     const saved = await savedConfig();
     const isOwn = saved?.root === root;
     const replaced = saved && !isOwn ? await otherAccount(saved) : undefined;

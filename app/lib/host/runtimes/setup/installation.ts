@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { chmod, copyFile, mkdir, realpath, rename, rm } from 'node:fs/promises';
+import { chmod, copyFile, lstat, mkdir, readdir, realpath, rename, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { readConfig, readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
 import { sha256 } from '../../../domain/facts.js';
 import { isHex } from '../../../domain/ids.js';
+import { unlessMissing } from '../../files.js';
 
 /** What every installer gets. */
 export interface InstallerOptions {
@@ -51,6 +52,17 @@ export async function earlierInstallation(
 
 export const installationIdOf = (previous: Pick<Manifest, 'installationId'> | undefined): string =>
   isHex(previous?.installationId, 64) ? previous.installationId : randomBytes(32).toString('hex');
+
+/**
+ * A backup or a "chmod" may have let others read our files, which nobody uses any more then. What others could write
+ * stays as it is: it may say anything.
+ */
+export async function closeToOthers(path: string): Promise<void> {
+  const entry = await unlessMissing(lstat(path));
+  if (!entry || entry.uid !== process.getuid!() || entry.isSymbolicLink() || entry.mode & 0o022) return;
+  if (entry.mode & 0o077) await chmod(path, entry.mode & 0o700);
+  if (entry.isDirectory()) for (const name of await readdir(path)) await closeToOthers(join(path, name));
+}
 
 /** Each file in one step: an agent that starts just now may be reading it. */
 export async function copyPrivately(from: string, to: string, names: readonly string[]): Promise<void> {

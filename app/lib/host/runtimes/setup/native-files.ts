@@ -1,9 +1,10 @@
 import { lstatSync, readFileSync } from 'node:fs';
-import { chmod, rm } from 'node:fs/promises';
+import { chmod, readdir, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { Failure, systemCode } from '../../../contracts/failure.js';
 import { isRecord, parseJSON } from '../../../domain/json.js';
 import { invalidSettings, type NativeSettings } from '../../../domain/runtimes/hook-settings.js';
-import { atomicFile } from '../../files.js';
+import { atomicFile, unlessMissing } from '../../files.js';
 
 /** A file of another program, as it was read. */
 interface NativeFile {
@@ -18,10 +19,19 @@ export function readNativeFile(path: string): NativeFile | null {
   try {
     const entry = lstatSync(path);
     if (!entry.isFile() || entry.size > largest) throw invalidSettings();
-    return { text: readFileSync(path, 'utf8'), mode: entry.mode & 0o777 };
+    return { text: textOf(readFileSync(path)), mode: entry.mode & 0o777 };
   } catch (error) {
     if (systemCode(error) === 'ENOENT') return null;
     throw error;
+  }
+}
+
+/** What is no text can't be written back as it is. */
+function textOf(bytes: Buffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    throw invalidSettings();
   }
 }
 
@@ -55,8 +65,22 @@ export function assertUnchanged(path: string, before: NativeFile | null): void {
 /** Writes settings, unless the file has changed since it was read. Gives the text that it wrote. */
 export async function replaceNativeFile(path: string, before: NativeFile | null, settings: NativeSettings) {
   const text = JSON.stringify(settings);
+  await removeUnfinished(path);
   await atomicFile(path, text, { durable: true, beforePublish: () => assertUnchanged(path, before) });
   return text;
+}
+
+const unfinishedFor = 60_000;
+
+/** A set-up that was killed leaves a copy of the file, which may hold keys. */
+async function removeUnfinished(path: string): Promise<void> {
+  const folder = dirname(path);
+  for (const name of (await unlessMissing(readdir(folder))) ?? []) {
+    if (!name.startsWith(`${basename(path)}.`) || !/\.[0-9a-f]{16}\.tmp$/.test(name)) continue;
+    const file = join(folder, name);
+    const entry = await unlessMissing(stat(file));
+    if (entry && Math.abs(Date.now() - entry.mtimeMs) > unfinishedFor) await rm(file, { force: true });
+  }
 }
 
 /** Puts back what was there, as long as nobody has changed what we wrote. */
