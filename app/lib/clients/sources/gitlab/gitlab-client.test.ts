@@ -57,11 +57,16 @@ test.each<[string, (response: ServerResponse) => unknown, string]>([
     (response) => response.writeHead(200, { 'content-length': 9 }).write('{', () => response.destroy()),
     'gitlab_network_unavailable',
   ],
-  ['nothing', () => {}, 'gitlab_network_unavailable'],
 ])('%s fails with its own code', async (_, given, code) => {
   answer = given;
-  await expect(gitlabRequest({ instance, token }, '/version', { timeout: 300 })).rejects.toThrow(code);
+  await expect(gitlabRequest({ instance, token }, '/version')).rejects.toThrow(code);
   expect(asked).toHaveLength(1);
+});
+
+test('whoever never answers is given up', async () => {
+  answer = () => {};
+  const given = gitlabRequest({ instance, token }, '/version', { timeout: 300 });
+  await expect(given).rejects.toThrow('gitlab_network_unavailable');
 });
 
 test('the largest answer is taken, and a caller who gives up need not wait', async () => {
