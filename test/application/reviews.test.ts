@@ -55,6 +55,34 @@ test('an agent that asks for a review gets one, and the same one again, whicheve
   expect(await invite()).toMatchObject({ answer: { roundId: first!.roundId, reused: true } });
 });
 
+test('what a reviewer writes and shows is answered by the conversation that asked', async () => {
+  const { agent, application, conversation, invite } = await receivingConversation();
+  const { answer: invitation } = await invite();
+  await conversation.close();
+  const form = new FormData();
+  const picture = new File(['dots'], 'roses.png', { type: 'image/png' });
+  for (const [name, value] of Object.entries({ author: 'Ana', url: website, text: 'Larger roses', picture })) {
+    form.set(name, value);
+  }
+  await fetch(invitation!.inviteUrl, { method: 'POST', body: form });
+
+  const { authorizationRevision: authorization_revision } = await application.status();
+  const round = { round: invitation!.roundId, authorization_revision };
+  const { tavirn } = application;
+  const feedback = () => tavirn.browserReviews({ action: 'feedback', ...round, newest: true, limit: 20 });
+  await expect
+    .poll(feedback)
+    .toMatchObject({ items: [{ description: 'Larger roses', reply: { text: expect.stringContaining('changed') } }] });
+  const { id } = (await feedback()).items[0]!;
+  const shown = await tavirn.browserReviews({ action: 'feedback-image', ...round, feedback: id });
+  expect(shown.data).toBe(`data:image/png;base64,${btoa('dots')}`);
+  const [, , turn] = agent.transcript(conversation.id);
+  expect(turn!.steps).toMatchObject([
+    { answer: { url: expect.stringMatching(/^https:/) } },
+    { answer: { saved: true } },
+  ]);
+});
+
 test('the user starts a review for a conversation, and finds it there', async () => {
   const { openclaw, application } = await connectedOpenClaw();
   const { tavirn } = application;
