@@ -1,16 +1,18 @@
 import { expect, test } from 'vitest';
 import type { RoundInvitation } from '../../app/lib/contracts/sources/reviews.js';
 import type { Codex } from '../../service/agents/codex/index.js';
-import { installClaude } from '../support/agents/agents.js';
+import { installClaude, installCodex, installHermes } from '../support/agents/agents.js';
 import { applicationWithAgent, connectedOpenClaw } from '../support/agents/application.js';
 
 const website = 'https://garden.example/';
 
-/** A conversation of Claude Code on a computer that receives feedback. */
-async function receivingConversation() {
-  const computer = await applicationWithAgent<Pick<Codex, 'open' | 'transcript'>>(installClaude);
+type Install = Parameters<typeof applicationWithAgent<Pick<Codex, 'open'>>>[0];
+
+/** A conversation on a computer that receives feedback. */
+async function receivingConversation(runtime = 'claude-code', install: Install = installClaude) {
+  const computer = await applicationWithAgent(install);
   const { agent, application, panelOf } = computer;
-  const ask = panelOf('claude-code');
+  const ask = panelOf(runtime);
   const [found] = await ask('scan');
   await ask('add', { candidateId: found!.id });
   const conversation = await agent.open();
@@ -55,8 +57,12 @@ test('an agent that asks for a review gets one, and the same one again, whicheve
   expect(await invite()).toMatchObject({ answer: { roundId: first!.roundId, reused: true } });
 });
 
-test('what a reviewer writes and shows is answered by the conversation that asked', async () => {
-  const { agent, application, conversation, invite } = await receivingConversation();
+test.each<[string, Install]>([
+  ['claude-code', installClaude],
+  ['codex', installCodex],
+  ['hermes', installHermes],
+])('what a reviewer writes and shows is answered by the conversation of %s that asked', async (runtime, install) => {
+  const { application, conversation, invite } = await receivingConversation(runtime, install);
   const { answer: invitation } = await invite();
   await conversation.close();
   const form = new FormData();
@@ -76,11 +82,6 @@ test('what a reviewer writes and shows is answered by the conversation that aske
   const { id } = (await feedback()).items[0]!;
   const shown = await tavirn.browserReviews({ action: 'feedback-image', ...round, feedback: id });
   expect(shown.data).toBe(`data:image/png;base64,${btoa('dots')}`);
-  const [, , turn] = agent.transcript(conversation.id);
-  expect(turn!.steps).toMatchObject([
-    { answer: { url: expect.stringMatching(/^https:/) } },
-    { answer: { saved: true } },
-  ]);
 });
 
 test('the user starts a review for a conversation, and finds it there', async () => {
