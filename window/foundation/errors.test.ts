@@ -28,7 +28,7 @@ test.each<[what: string, error: unknown, text: string, context?: ErrorContext]>(
   ['a Lark code', 'lark_disconnect_confirmation_required', '请核对当前Lark应用，再确认解除关联。'],
   ['a Lark failure', remote('lark_registration_expired'), 'Lark授权已过期，请重新扫码。'],
   ['Lark inside a code', 'invalid_lark_app', 'App ID 或 App Secret 格式不对。请从Lark开放平台重新复制。'],
-  ['an unknown Lark code', 'invalid_lark_reference', 'invalid_feishu_reference'],
+  ['an unknown Lark code', 'invalid_lark_reference', 'invalid_lark_reference'],
   ['a numbered code', 'feishu_api_99', '飞书拒绝了请求（错误码 99）。请根据该错误码检查发送应用和接收人配置。'],
   ['a numbered Lark code', 'lark_app_verification_7', 'Lark应用验证未通过（7）。请核对 App ID 和 App Secret 后重试。'],
   [

@@ -16,7 +16,10 @@ export type ErrorContext = 'repository_setup' | 'bitbucket_workspace_subscriptio
 export function errorText(error: unknown, context?: ErrorContext): string {
   const code = errorCode(error);
   const asFeishu = feishuCode(typeof error === 'string' ? error : '', code);
-  if (asFeishu) return errorText(asFeishu).replaceAll('飞书', 'Lark');
+  if (asFeishu) {
+    const text = errorText(asFeishu);
+    return text === asFeishu ? code : text.replaceAll('飞书', 'Lark');
+  }
   return (
     inContext(code, context) ?? numbered(code) ?? unwritable(code) ?? message(code) ?? (code || '操作未完成，请重试。')
   );

@@ -15,6 +15,8 @@ export const product = Object.freeze({
   supportURL: `mailto:${supportEmail}`,
   feedbackURL: 'https://code.tavirn.example/tavirn/issues',
   discordURL: 'https://chat.tavirn.example/invite',
+  /** How an iPhone shows its notifications on a Mac. */
+  iphoneNotificationsURL: 'https://support.apple.com/120684',
   feishuCommunityURL: 'https://feishu.tavirn.example/join?link_token=community',
 });
 

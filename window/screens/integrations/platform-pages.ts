@@ -3,6 +3,8 @@ import type { Capabilities } from '../../../app/lib/contracts/account.js';
 import { platformCatalog } from '../../foundation/catalogues.js';
 import { fillTranslated, localize } from '../../foundation/translation.js';
 import CloudSourceSetup from './cloud/CloudSourceSetup.vue';
+import DeviceSources from './DeviceSources.vue';
+import FeishuFamilySetup from './feishu/FeishuFamilySetup.vue';
 import GitHubSetup from './github/GitHubSetup.vue';
 import { offersGmail, offersGoogle, offersWorkspaceSource } from './catalogue.js';
 
@@ -66,6 +68,7 @@ export const platformPages: Readonly<Record<string, PlatformPage>> = {
       ),
   },
   'system-notifications': {
+    panel: DeviceSources,
     standsAlone: true,
     description: () => localize('仅支持 Apple 设备。通知来源和时间保存在此 Mac。'),
   },
@@ -79,8 +82,8 @@ export const platformPages: Readonly<Record<string, PlatformPage>> = {
       ),
     inputs: ({ scopeOffered, scope }) => ({ signalSettingsAvailable: scopeOffered, ...scope }),
   },
-  feishu: { description: comments('feishu') },
-  lark: { description: comments('lark') },
+  feishu: { panel: FeishuFamilySetup, inputs: () => ({ provider: 'feishu' }), description: comments('feishu') },
+  lark: { panel: FeishuFamilySetup, inputs: () => ({ provider: 'lark' }), description: comments('lark') },
   notion: { description: () => localize('接收已授权 Notion 页面上的评论。') },
   gitee: { tellsFreshness: true, inputs: () => ({ provider: 'gitee' }) },
   gitlab: { tellsFreshness: true, description: () => localize('接收公共 GitLab 与自托管实例中的 MR 和评论。') },

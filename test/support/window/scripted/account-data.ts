@@ -15,6 +15,8 @@ export const capabilities = {
   googleDocsFeedbackVersion: 3,
   providers: ['linear', 'clickup', 'bitbucket', 'frameio', 'websub'],
   gmailSignalsVersion: 1,
+  feishuReferenceVersion: 1,
+  larkReferenceVersion: 1,
   ...{ desktopConnectionsVersion: 1, workspaceSignalsVersion: 1, batchSourcesVersion: 1 },
   ...{ workspaceSelectionVersion: 1, linearTeamScopeVersion: 1 },
   githubSignalGroupsVersion: 1,
@@ -24,6 +26,8 @@ export const capabilities = {
     gitee: { available: true },
     gitlab: { available: true },
     notion: { available: true },
+    feishu: { available: true },
+    lark: { available: true },
   },
 };
 
@@ -37,7 +41,7 @@ export const snapshot = {
   overrides: {},
   installations: { 3: { account: 'octo-team' } },
   github: { id: 1 },
-  feishu_source: { app_id: 'cli_1', status: 'ready', display_name: 'Design reviews' },
+  feishu_source: { app_id: 'cli_1', status: 'ready', display_name: 'Design reviews', permissions_ready: true },
   gitlab_local: {
     instances: [{ instance: 'git.relay.internal', enabled: true }],
     tracked: [],

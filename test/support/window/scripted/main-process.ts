@@ -9,6 +9,7 @@ import { scriptedClouds } from './cloud-data.js';
 import { scriptedConnections } from './connection-data.js';
 import { eventDetail, eventPage } from './event-data.js';
 import { scriptedReminders } from './reminder-data.js';
+import { scriptedReceiverApp } from './receiver-app.js';
 import { scriptedRelationships } from './relationship-data.js';
 import { newAccount, windowStates, type WindowStateName } from './states.js';
 
@@ -43,6 +44,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
   const agents = scriptedAgents();
   const snapshot: ConnectionsState = isNew ? {} : structuredClone(data.snapshot);
   const clouds = scriptedClouds(snapshot);
+  const receiverApps = { feishu: scriptedReceiverApp('feishu', snapshot), lark: scriptedReceiverApp('lark', snapshot) };
   const connections = scriptedConnections(snapshot);
   let sequence = 0;
   /** What has to wait until the login is confirmed. */
@@ -98,6 +100,8 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     agentRules: () => (isNew ? { revision: 1, providers: [], rules: {} } : data.rules),
     relationships: relationships.answer,
     notifications: reminders.answer,
+    feishuSetup: receiverApps.feishu.answer,
+    larkSetup: receiverApps.lark.answer,
     agentIntegration: ({ action }) => (action === 'diagnostics' ? pluginDiagnostics : integration),
     browserReviews: () => ({ items: isNew ? [] : data.reviews, total: data.reviews.length, next: null }),
     preferences(patch: Partial<Preferences>) {

@@ -62,7 +62,9 @@ async function opened(provider: CloudProvider, connections: CloudConnections = {
 
 const connected = { connected: true, enabled: true, comments: true };
 const scope = (id: string, more: Partial<ReceivingScope> = {}): ReceivingScope => ({
-  ...{ id, name: id, state: 'live' },
+  id,
+  name: id,
+  state: 'live',
   ...more,
 });
 

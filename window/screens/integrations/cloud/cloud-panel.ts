@@ -65,7 +65,17 @@ export function useCloudPanel({ provider, store, offered, reading }: Deps) {
   const offers = (feature: string) => state.capabilities[feature] === 1;
 
   return {
-    ...{ provider, current, ask, fail, working, run, refresh, connection, scopes, available, offers },
+    provider,
+    current,
+    ask,
+    fail,
+    working,
+    run,
+    refresh,
+    connection,
+    scopes,
+    available,
+    offers,
     shownScopes: computed(() => visibleScopes(provider, scopes.value)),
     disabled: computed(() => !available.value || reading() || working.value !== ''),
     reading: computed(reading),

@@ -46,7 +46,11 @@ test('organisations are read four at a time, and those that go on come before th
 test('workspaces say whose they are once there are several organisations', () => {
   displayLanguage.value = 'en';
   const films = (account_id: string, organization?: string) => ({
-    ...{ id: `${account_id}:films`, workspace_id: 'films', name: 'Films', account_id, organization },
+    id: `${account_id}:films`,
+    workspace_id: 'films',
+    name: 'Films',
+    account_id,
+    organization,
   });
   const labels = (...rows: ReturnType<typeof films>[]) =>
     workspaceOptions('frameio', rows)
@@ -62,7 +66,12 @@ test('workspaces say whose they are once there are several organisations', () =>
 
 test('what is received already is not offered, unless it belongs to another organisation', () => {
   const scope = (account_id: string, resource_id: string): ReceivingScope => ({
-    ...{ id: resource_id, name: '', state: 'live', workspace_id: 'films', account_id, resource_id },
+    id: resource_id,
+    name: '',
+    state: 'live',
+    workspace_id: 'films',
+    account_id,
+    resource_id,
   });
   const workspace = { id: 'a:films', workspace_id: 'films', account_id: 'a' };
   const rows = [{ id: 'roses' }, { id: 'tulips' }];
