@@ -36,69 +36,96 @@ const savedPrefix = 'signal:';
 export const savedSignalID = (event: string): string | null =>
   event.startsWith(savedPrefix) ? event.slice(savedPrefix.length) : null;
 
+type Shown = Partial<SavedSignal>;
+
 /** A saved signal as the window reads it. */
 export function publicSignalEvent(signal: SignalRecord): SavedSignal {
-  const { id, provider, topic, event, intake, received_at, target_updated_at, target_status } = signal;
+  const { id, provider, event, received_at, target_updated_at, target_status } = signal;
   const link = safeURL(signal.url);
-  const isMark = provider === 'browser' && intake === 'mark';
-  const isUpdate = provider === 'github' && (topic === 'issue' || topic === 'release');
-  const github = provider === 'github' && !isUpdate && event ? githubCopy(signal, link) : undefined;
-  const workspace =
-    signal.workspace_feedback && eventPresentation({ message: JSON.stringify(signal.workspace_feedback) });
-
-  const title = () => {
-    if (provider === 'gmail') return signal.title || '新邮件';
-    if (provider === 'share') return signal.title || link || '系统分享';
-    if (isMark) return browserMarkTitle(signal);
-    if (isUpdate) return topic === 'issue' ? 'Issue 新建' : signal.prerelease === true ? '预发行版发布' : '版本发布';
-    const fallback = provider === 'browser' ? link : topic === 'comment' ? '新评论' : '状态更新';
-    return github?.title || workspace?.title || signal.title || fallback;
-  };
-  const text = () => {
-    if (provider === 'gmail') return signal.sender;
-    return isUpdate ? signal.title : github?.text || workspace?.text || signal.text;
-  };
-  const told = signal.event_items ? signal : workspace;
-
   return {
     id: savedPrefix + id,
     provider,
     saved_signal: true,
-    title: title(),
-    generated_title:
-      isMark || isUpdate || Boolean(github) || provider === 'google' || (!signal.title && provider !== 'browser'),
-    text: text() || '',
+    title: signal.title || (signal.topic === 'comment' ? '新评论' : '状态更新'),
+    generated_title: !signal.title,
+    text: signal.text || '',
     source_url: link,
     repo: signal.repository || '',
-    object: { kind: signal.object_kind, ...(isMark && { title: signal.title || link }) },
+    object: { kind: signal.object_kind },
     event_kind: event,
     action: signal.action,
     matched_scopes: signal.matched_scopes,
     created_at: received_at,
     updated_at: target_updated_at ? target_updated_at / 1000 : received_at,
     targets: target_status ? [savedResult(signal, target_status)] : [],
-    ...(told && { actor: told.actor, event_items: told.event_items }),
-    ...((isUpdate || workspace) && { handling: 'record' as const }),
-    ...(isUpdate && { release_tag: signal.tag }),
-    ...((isUpdate || provider === 'gmail' || event === 'device.notification') && { occurred_at: signal.occurred_at }),
+    ...(signal.event_items && { actor: signal.actor, event_items: signal.event_items }),
+    ...(event === 'device.notification' && { occurred_at: signal.occurred_at }),
     ...(numbered.has(provider) && { pr_number: signal.location?.number || numberIn(link) }),
-    ...(provider === 'gitlab' && { instance: signal.instance }),
-    ...(provider === 'share' && { intake, share_device: signal.share_device }),
-    ...(provider === 'browser' && {
-      intake,
-      source_event_id: signal.source_event_id,
-      attachment_id: signal.attachment_id,
-      captureKind: signal.capture?.kind,
-    }),
+    ...kindOf(signal)(signal, link),
   };
 }
 
-function githubCopy(signal: SignalRecord, url: string): EventPresentation {
+/** What is particular about a kind of signal. */
+function kindOf({
+  provider,
+  topic,
+  event,
+  workspace_feedback,
+}: SignalRecord): (signal: SignalRecord, link: string) => Shown {
+  if (provider === 'github' && (topic === 'issue' || topic === 'release')) return githubUpdate;
+  if (provider === 'github' && event) return githubFeedback;
+  if (workspace_feedback) return workspaceFeedback;
+  return kinds[provider] ?? (() => ({}));
+}
+
+const kinds: Partial<Record<string, (signal: SignalRecord, link: string) => Shown>> = {
+  gmail: ({ title, sender, occurred_at }) => ({ title: title || '新邮件', text: sender || '', occurred_at }),
+  share: ({ title, intake, share_device }, link) => ({ title: title || link || '系统分享', intake, share_device }),
+  google: () => ({ generated_title: true }),
+  gitlab: ({ instance }) => ({ instance }),
+  browser(signal, link) {
+    const { title, object_kind, intake, source_event_id, attachment_id, capture } = signal;
+    const isMark = intake === 'mark';
+    return {
+      title: isMark ? browserMarkTitle(signal) : title || link,
+      generated_title: isMark,
+      ...(isMark && { object: { kind: object_kind, title: title || link } }),
+      intake,
+      source_event_id,
+      attachment_id,
+      captureKind: capture?.kind,
+    };
+  },
+};
+
+/** A new issue or release. */
+function githubUpdate({ topic, prerelease, title, tag, occurred_at }: SignalRecord): Shown {
+  const released = prerelease === true ? '预发行版发布' : '版本发布';
+  return {
+    title: topic === 'issue' ? 'Issue 新建' : released,
+    generated_title: true,
+    text: title || '',
+    handling: 'record',
+    release_tag: tag,
+    occurred_at,
+  };
+}
+
+function githubFeedback(signal: SignalRecord, url: string): Shown {
   const { github_message, object_kind, event, action, text } = signal;
   const type = object_kind === 'issue' ? 'github_issue_event' : 'github_pr_event';
   const message = github_message || JSON.stringify({ type, event_type: event, action, body: text, url });
-  return eventPresentation({ message });
+  return { ...worded(eventPresentation({ message })), generated_title: true };
 }
+
+function workspaceFeedback(signal: SignalRecord): Shown {
+  const copy = eventPresentation({ message: JSON.stringify(signal.workspace_feedback) });
+  const { actor, event_items } = signal.event_items ? signal : copy;
+  return { ...worded(copy), handling: 'record', actor, event_items };
+}
+
+/** Where the copy is silent, the signal's own words stay. */
+const worded = ({ title, text }: EventPresentation): Shown => ({ ...(title && { title }), ...(text && { text }) });
 
 const savedResult = ({ target_updated_at, target_error }: SignalRecord, status: TargetStatus) => ({
   id: 'saved-result',

@@ -52,12 +52,13 @@ export function createReminderActions({ files, run, sending, applicationName, no
       const kept = next.targets.some((target) => target.id === id && target.credentialRef === old?.credentialRef);
       if (old && old.kind !== 'existing' && !kept) await files.deleteCredential(folder, old);
     }
-    const others = policy.targets.filter((target) => target !== old);
-    const needed = () => {
-      if (!old) throw new Failure('invalid_notification_target');
-      return old;
-    };
 
+    const change = changes[action];
+    if (change) {
+      const next = change({ profile, policy, input, old });
+      await write(next);
+      return status(next);
+    }
     switch (action) {
       case 'lookup':
         return targets.lookup(place, input, old);
@@ -65,31 +66,9 @@ export function createReminderActions({ files, run, sending, applicationName, no
         return targets.groups(place, input, old);
       case 'delivery':
         return resolveDelivery(folder, input);
-      case 'policy': {
-        const next = withSettings(profile, policy, input);
-        await write(next);
-        return status(next);
-      }
-      case 'toggle': {
-        const { enabled } = input;
-        if (typeof enabled !== 'boolean') throw new Failure('invalid_notification_target');
-        const changed = { ...needed(), enabled };
-        const next = withoutIdle(profile, {
-          ...policy,
-          targets: policy.targets.map((one) => (one === old ? changed : one)),
-        });
-        await write(next);
-        return status(next);
-      }
-      case 'remove': {
-        needed();
-        const next = withoutIdle(profile, { ...policy, targets: others });
-        await write(next);
-        return status(next);
-      }
       case 'test': {
-        const target = needed();
-        if (others.length > 0) throw new Failure('notification_target_limit');
+        const target = needed(old);
+        if (policy.targets.length > 1) throw new Failure('notification_target_limit');
         const { failure, test } = await sendTest(place, policy, target);
         const next = { ...policy, targets: [{ ...target, test }] };
         await write(next);
@@ -137,6 +116,34 @@ export function createReminderActions({ files, run, sending, applicationName, no
   }
 
   return act;
+}
+
+interface Change {
+  profile: ReminderProfile;
+  policy: ReminderPolicy;
+  input: ReminderInput;
+  /** The target that the input names. */
+  old: ReminderTarget | undefined;
+}
+
+/** Actions that only make another policy of the one there is. */
+const changes: Partial<Record<ReminderInput['action'], (change: Change) => ReminderPolicy>> = {
+  policy: ({ profile, policy, input }) => withSettings(profile, policy, input),
+  toggle({ profile, policy, input: { enabled }, old }) {
+    if (typeof enabled !== 'boolean') throw new Failure('invalid_notification_target');
+    const changed = { ...needed(old), enabled };
+    const targets = policy.targets.map((one) => (one === old ? changed : one));
+    return withoutIdle(profile, { ...policy, targets });
+  },
+  remove({ profile, policy, old }) {
+    const gone = needed(old);
+    return withoutIdle(profile, { ...policy, targets: policy.targets.filter((target) => target !== gone) });
+  },
+};
+
+function needed(target: ReminderTarget | undefined): ReminderTarget {
+  if (!target) throw new Failure('invalid_notification_target');
+  return target;
 }
 
 function withSettings(
