@@ -14,7 +14,8 @@ interface EntryStatus {
   issue: boolean;
 }
 
-const publicInstance = 'GitLab.com';
+/** What the public instance is called. */
+export const publicGitlab = 'GitLab.com';
 const paused = '已暂停接收';
 
 const entry = (status: string, { ready = false, issue = false } = {}): EntryStatus => ({ status, ready, issue });
@@ -34,7 +35,7 @@ function codeHostStatus(account: Connection, capability: ConnectionCapability = 
 }
 
 /** One self-managed instance, which this machine polls. */
-function gitLabInstanceStatus(instance: LocalGitlabInstance, local: LocalGitlab = {}): EntryStatus {
+export function gitLabInstanceStatus(instance: LocalGitlabInstance, local: LocalGitlab = {}): EntryStatus {
   if (!instance.enabled) return entry(paused);
   if (local.receiver_error) return entry('检查失败', { issue: true });
   const tracked = (local.tracked ?? []).filter((request) => request.instance === instance.instance);
@@ -56,7 +57,7 @@ export function gitLabCard(
     name: instance.instance,
     ...gitLabInstanceStatus(instance, local),
   }));
-  if (account.connected) entries.unshift({ name: publicInstance, ...codeHostStatus(account, capability) });
+  if (account.connected) entries.unshift({ name: publicGitlab, ...codeHostStatus(account, capability) });
 
   const connected = entries.length > 0;
   const ready = entries.some((item) => item.ready);
@@ -70,7 +71,7 @@ export function gitLabCard(
     return { status: '待完成', tone: 'warning' };
   }
 
-  const hosted = account.connected && [publicInstance, account.display_name].filter(Boolean).join(' · ');
+  const hosted = account.connected && [publicGitlab, account.display_name].filter(Boolean).join(' · ');
   const count = localize(instances.length === 1 ? '1 个自托管实例' : '{p0} 个自托管实例');
   const selfManaged = instances.length && fillPlaceholders(count, [instances.length]);
   return {

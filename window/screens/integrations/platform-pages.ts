@@ -5,7 +5,9 @@ import { fillTranslated, localize } from '../../foundation/translation.js';
 import CloudSourceSetup from './cloud/CloudSourceSetup.vue';
 import DeviceSources from './DeviceSources.vue';
 import FeishuFamilySetup from './feishu/FeishuFamilySetup.vue';
+import CodeHostSetup from './code-hosts/CodeHostSetup.vue';
 import GitHubSetup from './github/GitHubSetup.vue';
+import NotionSetup from './NotionSetup.vue';
 import { offersGmail, offersGoogle, offersWorkspaceSource } from './catalogue.js';
 
 /** What a panel may want to be told by the page around it. */
@@ -84,8 +86,8 @@ export const platformPages: Readonly<Record<string, PlatformPage>> = {
   },
   feishu: { panel: FeishuFamilySetup, inputs: () => ({ provider: 'feishu' }), description: comments('feishu') },
   lark: { panel: FeishuFamilySetup, inputs: () => ({ provider: 'lark' }), description: comments('lark') },
-  notion: { description: () => localize('接收已授权 Notion 页面上的评论。') },
-  gitee: { tellsFreshness: true, inputs: () => ({ provider: 'gitee' }) },
+  notion: { panel: NotionSetup, description: () => localize('接收已授权 Notion 页面上的评论。') },
+  gitee: { panel: CodeHostSetup, tellsFreshness: true, inputs: () => ({ provider: 'gitee' }) },
   gitlab: { tellsFreshness: true, description: () => localize('接收公共 GitLab 与自托管实例中的 MR 和评论。') },
   google: cloudSource('google', offersGoogle),
   gmail: cloudSource('gmail', offersGmail),
