@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { OperationLease } from '../../../contracts/operations.js';
+import type { Stored } from '../../../data-contracts/index.js';
 import { createDeviceIdentity, deviceClaims } from '../../../domain/account/device-proof.js';
 import * as store from '../../../repositories/sources/reviews/index.js';
 import { createBrowserReviews } from './browser-reviews.js';
@@ -68,6 +69,7 @@ let reviews: ReturnType<typeof createBrowserReviews>;
 let context: store.ReviewContext;
 let receptionError: string;
 let events: string[];
+let conversation: Stored<'conversations'> | undefined;
 
 beforeEach(() => {
   service = scriptedService();
@@ -83,7 +85,7 @@ beforeEach(() => {
     device: async () => ({ device, privateKey: keys.privateKey }),
     receptionError: () => receptionError,
     preflight: async (_target, calling) => void events.push(calling ? 'asked by the agent' : 'asked by the user'),
-    conversations: { find: () => null, ensure() {} },
+    conversations: { find: (_context, id) => (conversation?.id === id ? conversation : null), ensure() {} },
     screenshot: async (address) => `data:${address}`,
     wake: () => void events.push('wake'),
     changed: () => void events.push('changed'),
@@ -172,6 +174,27 @@ describe('asked for a review', () => {
     service.rounds.delete(other.id);
     expect(await ask()).toMatchObject({ roundId });
   });
+});
+
+test('a review of the user goes to the conversation as its agent proves it', async () => {
+  const session = 'native';
+  const place = { runtime: 'codex', instanceId: 'instance', profile: '', host: 'cli' } as const;
+  const native = {
+    session,
+    agent: 'instance',
+    work_context: { ...place, conversationRef: session, sessionRef: session },
+  };
+  conversation = store.reviewConversation(context, native) as Stored<'conversations'>;
+  const { id } = conversation;
+  const wishes = { request_id: 'dialog', title: 'Shop', sites: 'shop.test, blog.test', authorization_revision: 3 };
+  const create = (conversation_id: string) =>
+    reviews.fromConversation({ action: 'create', conversation_id, ...wishes });
+  await expect(create('shop')).rejects.toThrow('invalid_relationship_request');
+  await expect(create('a'.repeat(64))).rejects.toThrow('relationship_not_found');
+  const { roundId } = await create(id);
+  expect(store.roundState(context, roundId)!.target).toEqual({ ...native, reviewRoute: id });
+  expect(service.rounds.get(roundId)).toMatchObject({ title: 'Shop', sites: ['shop.test', 'blog.test'] });
+  expect(events[0]).toBe('asked by the user');
 });
 
 describe('a closed round', () => {
