@@ -65,7 +65,12 @@ export const dataPages: readonly Page[] = [
     title: '关联关系',
     screen: whenOpened(() => import('./screens/relationships/RelationshipsView.vue')),
   },
-  { name: 'collaborations', icon: 'community', title: '协作' },
+  {
+    name: 'collaborations',
+    icon: 'community',
+    title: '协作',
+    screen: whenOpened(() => import('./screens/collaborations/CollaborationsView.vue')),
+  },
 ];
 
 export const pageByName: ReadonlyMap<PageName, Page> = new Map(

@@ -11,6 +11,7 @@ import { eventDetail, eventPage } from './event-data.js';
 import { scriptedReminders } from './reminder-data.js';
 import { scriptedReceiverApp } from './receiver-app.js';
 import { scriptedRelationships } from './relationship-data.js';
+import { scriptedReviews } from './review-data.js';
 import { newAccount, windowStates, type WindowStateName } from './states.js';
 
 export interface ScriptedMain {
@@ -24,6 +25,7 @@ export interface ScriptedMain {
   relationships: ReturnType<typeof scriptedRelationships>;
   connections: ReturnType<typeof scriptedConnections>;
   reminders: ReturnType<typeof scriptedReminders>;
+  reviews: ReturnType<typeof scriptedReviews>;
   /** Replaces the answers of a request; a code makes it fail the way the real bridge does. */
   answer(name: string, reply: (...args: any[]) => unknown): void;
   /** The same for the calls of the service whose address has this part. */
@@ -41,6 +43,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
   const isNew = state === 'quickstart';
   const relationships = scriptedRelationships(isNew ? 0 : undefined);
   const reminders = scriptedReminders();
+  const reviews = scriptedReviews(isNew);
   const agents = scriptedAgents();
   const snapshot: ConnectionsState = isNew ? {} : structuredClone(data.snapshot);
   const clouds = scriptedClouds(snapshot);
@@ -103,7 +106,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     feishuSetup: receiverApps.feishu.answer,
     larkSetup: receiverApps.lark.answer,
     agentIntegration: ({ action }) => (action === 'diagnostics' ? pluginDiagnostics : integration),
-    browserReviews: () => ({ items: isNew ? [] : data.reviews, total: data.reviews.length, next: null }),
+    browserReviews: reviews.answer,
     preferences(patch: Partial<Preferences>) {
       status = withPreferences(status, patch);
       publish('preferences.changed');
@@ -166,6 +169,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     relationships,
     connections,
     reminders,
+    reviews,
     get status() {
       return status;
     },
