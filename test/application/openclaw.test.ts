@@ -61,6 +61,17 @@ test('a repair lets an agent finish its work, and receiving goes on afterwards',
   expect((await openclaw.say(chat, 'Hello')).added).toMatchObject([expect.stringContaining('tavirn_origin')]);
 });
 
+test('an OpenClaw that has updated itself says what it needs, and a repair gives it', async () => {
+  const { openclaw, application } = await connectedOpenClaw({ release: '2026.4.23' });
+  const { tavirn } = application;
+  await openclaw.setRelease('2026.4.24');
+  const inspected = () => tavirn.agentIntegration({ action: 'status' });
+  expect(await inspected()).toMatchObject({ error: 'openclaw_hook_permission_denied' });
+  expect((await application.status()).agentVersion).toContain('2026.4.24');
+  await tavirn.agentIntegration({ action: 'install' });
+  expect(await inspected()).not.toHaveProperty('error');
+});
+
 test('nobody waits for an OpenClaw that is slow, and what it prints stays where it is', async () => {
   const { service, openclaw, application } = await connectedOpenClaw();
   const { tavirn, dataFolder, vault } = application;

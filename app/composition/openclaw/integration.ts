@@ -74,6 +74,8 @@ export function composeIntegration({ ground, accounts, plugins, runtimes, router
         const { connectionName, connectionRemoved, verified = false } = profile.integration ?? {};
         return { ...profile, integration: { ...result, connectionName, connectionRemoved, verified } };
       }, context.assertCurrent),
+    saveVersion: (context, agentVersion) =>
+      account.update((profile) => ({ ...profile, agentVersion }), context.assertCurrent),
     capabilities: () => router.api('/api/v1/capabilities'),
     diagnostics: () => plugins.diagnostics(),
     changed: () => publish('operation.changed'),

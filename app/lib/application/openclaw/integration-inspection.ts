@@ -12,7 +12,9 @@ export type IntegrationContext = AccountContext<
 >;
 
 interface Dependencies {
-  host: Pick<OpenClawHost, 'available' | 'plugins' | 'linked' | 'readConnection' | 'socket'>;
+  host: Pick<OpenClawHost, 'available' | 'plugins' | 'version' | 'linked' | 'readConnection' | 'socket'>;
+  /** Learns of an OpenClaw that has updated itself. */
+  saveVersion(context: IntegrationContext, version: string): Promise<void>;
   now: Now;
 }
 
@@ -28,12 +30,16 @@ const tellable = new Set([
 ]);
 
 /** Compares what is recorded of the plugin with what OpenClaw's configuration and the plugin's folder say. */
-export function createIntegrationInspection({ host, now }: Dependencies) {
-  async function check(result: IntegrationRecord, { owner }: IntegrationContext, assertCurrent: () => void) {
-    const plugins = await host.plugins(5000);
+export function createIntegrationInspection({ host, saveVersion, now }: Dependencies) {
+  async function check(result: IntegrationRecord, context: IntegrationContext, assertCurrent: () => void) {
+    const { owner } = context;
+    const known = owner.agentVersion ?? '';
+    const [plugins, version] = await Promise.all([host.plugins(5000), host.version().catch(() => known)]);
+    assertCurrent();
+    if (version !== known) await saveVersion(context, version);
     assertCurrent();
     result.enabled = pluginRuns(plugins);
-    assertOpenClawPolicy(plugins, openClawFeatures(owner.agentVersion), true);
+    assertOpenClawPolicy(plugins, openClawFeatures(version), true);
     if (!(await host.linked(plugins))) throw new Failure('openclaw_connection_binding_stale');
     const { socket, service, space, installationId } = await host.readConnection();
     assertCurrent();

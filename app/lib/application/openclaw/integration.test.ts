@@ -13,7 +13,13 @@ const enabled = { entries: { 'tavirn-origin': { enabled: true } } };
 
 /** A desktop beside an OpenClaw that says what it is told to. */
 function desktop(record: IntegrationRecord = loaded, change: Partial<OpenClawHost> = {}) {
-  const state = { integration: record, epoch: 1, now: 100_000, trace: 'before' };
+  const state = {
+    integration: record,
+    epoch: 1,
+    now: 100_000,
+    trace: 'before',
+    version: account.agentVersion as string,
+  };
   const steps: string[] = [];
   const plugins = vi.fn(async (): Promise<PluginsSection> => enabled);
   const install = vi.fn(async (): Promise<IntegrationRecord> => ({ ...loaded, installationId: 'new' }));
@@ -22,6 +28,7 @@ function desktop(record: IntegrationRecord = loaded, change: Partial<OpenClawHos
     available: () => true,
     socket: () => connection.socket,
     plugins,
+    version: async () => state.version,
     linked: async () => true,
     readConnection: async () => connection,
     reload: async () => ({ reloadRequired: false, reloadIssue: null, runtimeGeneration: 2, reloadWarning: null }),
@@ -52,6 +59,7 @@ function desktop(record: IntegrationRecord = loaded, change: Partial<OpenClawHos
     async saveIntegration(_context, result) {
       state.integration = result;
     },
+    saveVersion: async (_context, version) => void steps.push(`save ${version}`),
     capabilities: async () => ({}),
     diagnostics: vi.fn(),
     changed: () => {},
@@ -73,6 +81,13 @@ test.each<[Partial<OpenClawHost>, string | undefined]>([
   const { execute, health } = desktop(loaded, change);
   expect((await execute({ action: 'status' })).error).toBe(error);
   expect(health()?.result.error).toBe(error);
+});
+
+test('an OpenClaw that has updated itself is asked for what its new version needs', async () => {
+  const { execute, state, steps } = desktop();
+  state.version = 'OpenClaw 2026.4.24';
+  expect(await execute({ action: 'status' })).toMatchObject({ error: 'openclaw_hook_permission_denied' });
+  expect(steps).toEqual(['save OpenClaw 2026.4.24']);
 });
 
 test('what an inspection found holds until the record changes', async () => {

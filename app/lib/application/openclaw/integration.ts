@@ -29,6 +29,7 @@ interface Dependencies {
   /** Waits until plugin work may begin. */
   reserve(context: IntegrationContext): Promise<IntegrationReservation>;
   saveIntegration(context: IntegrationContext, result: IntegrationRecord): Promise<void>;
+  saveVersion(context: IntegrationContext, version: string): Promise<void>;
   capabilities(): Promise<Record<string, unknown>>;
   diagnostics(): PluginDiagnosticsSnapshot;
   changed(): void;

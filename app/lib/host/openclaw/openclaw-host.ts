@@ -6,6 +6,7 @@ import type { IntegrationRecord } from '../../contracts/profile.js';
 import { pluginRuns, type PluginsSection } from '../../domain/openclaw/plugin-policy.js';
 import { runCommand, type RunCommand } from '../commands.js';
 import { unlessMissing } from '../files.js';
+import { runOpenClaw } from './command-line.js';
 import { readOpenClawPlugins } from './configuration.js';
 import type { ReportStage } from './setup/installer-steps.js';
 import { installAgentIntegration, type InstallOptions } from './setup/installer.js';
@@ -98,6 +99,11 @@ export function createOpenClawHost(deps: Dependencies) {
     linked: (section: PluginsSection) =>
       isOpenClawPluginLinked(section.load?.paths, destination(), deps.env().HOME ?? ''),
     plugins,
+    /** All that it prints of its version: it updates itself. */
+    async version(): Promise<string> {
+      const { stdout } = await runOpenClaw(openClaw(), ['--version'], { timeout: 5000 });
+      return stdout.trim().slice(0, 200);
+    },
     async readConnection({ checkDirectory = false } = {}): Promise<Partial<PluginConnection> & { version?: unknown }> {
       const folder = destination();
       if (checkDirectory && !(await unlessMissing(lstat(folder)))?.isDirectory()) {

@@ -88,8 +88,12 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
     const owner = { statePath, device, partition };
     assertCurrent();
     const since = now();
-    if (standing(statePath, device).clearing) await finishClearings(statePath);
-    const { metadata, relations } = standing(statePath, device);
+    let stores = standing(statePath, device);
+    if (stores.clearing) {
+      await finishClearings(statePath);
+      stores = standing(statePath, device);
+    }
+    const { metadata, relations } = stores;
     const same = current && JSON.stringify(current.owner) === JSON.stringify(owner);
     if (!current || !same || current.state.revision !== metadata.revision) current = follow(owner, metadata.revision);
     const { state, capture, relationships, leave } = current;
