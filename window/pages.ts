@@ -9,7 +9,7 @@ export interface Page {
   icon: string;
   title: string;
   /** Takes no inputs: a screen finds everything in the store. */
-  screen?: Component;
+  screen: Component;
 }
 
 /** What the shell may call on the screen that it shows; each screen exposes what it has. */

@@ -161,3 +161,18 @@ test('editing sends the sites only if they changed, and a wrong one not at all',
   });
   expect(document.querySelector('[role=dialog]')).toBeNull();
 });
+
+test('of a round that the service forgot nothing else is missed', async () => {
+  const { text, rows } = await collaborations(({ scripted }) =>
+    scripted.answer('browserReviews', async (input) => {
+      if (input.action === 'summaries') return scripted.reviews.answer(input);
+      if (input.action !== 'overview') return fail('not_found');
+      await Promise.resolve();
+      return { id: input.round, state: 'missing' };
+    }),
+  );
+  await rows()[0]!.trigger('click');
+  await flushPromises();
+  expect(text()).toMatch(/Untitled Collab\s*Closed/);
+  expect(text()).not.toContain('Retry');
+});

@@ -49,18 +49,21 @@ export function useRoundDetail({ api, state }: Store, id: string, focus: string)
   }
 
   async function readRound() {
-    void readMembers();
-    const answer = await api.browserReviews({ action: 'overview', ...asked });
+    const overview = api.browserReviews({ action: 'overview', ...asked });
+    void readMembers(overview);
+    const answer = await overview;
     if (current()) round.value = answer;
   }
 
-  async function readMembers() {
+  async function readMembers(overview: Promise<Round>) {
     if (membersLoading.value) return;
     membersLoading.value = true;
     try {
       const answer = await api.browserReviews({ action: 'members', ...asked });
       if (current()) members.value = answer;
     } catch (failure) {
+      // Only the round tells whether that means anything.
+      await overview.catch(() => {});
       report(failure);
     } finally {
       membersLoading.value = false;
@@ -86,10 +89,10 @@ export function useRoundDetail({ api, state }: Store, id: string, focus: string)
     try {
       const needsRound = !round.value || options.whole;
       const query = { newest: true, limit: pageSize, cursor: cursors[index] } as const;
-      const [page] = await Promise.all([
-        api.browserReviews({ action: 'feedback', ...query, ...asked }),
-        needsRound && readRound(),
-      ]);
+      const reading = api.browserReviews({ action: 'feedback', ...query, ...asked });
+      reading.catch(() => {});
+      if (needsRound) await readRound();
+      const page = await reading;
       if (!current()) return;
       error.value = '';
       const older = index ? [] : await readFocus(page.items);

@@ -62,7 +62,8 @@ export function useReminderSettings({ api, state, generation, notify }: Store) {
       await task(current);
       if (current()) showAbove(error, '');
     } catch (failure) {
-      if (current()) showAbove(error, errorText(failure));
+      // The help for a missing permission says more.
+      if (current()) showAbove(error, failedTest.value ? '' : errorText(failure));
     } finally {
       work.value = '';
     }
@@ -154,7 +155,6 @@ export function useReminderSettings({ api, state, generation, notify }: Store) {
     enabling,
     form,
     draft,
-    failedTest,
     targets,
     hasSeveral,
     isOn,

@@ -23,7 +23,7 @@ export interface TargetDraft extends Pick<
 interface Deps {
   /** The one that is edited, if it isn't a new one. */
   target: ShownTarget | undefined;
-  applications: readonly SendingApplication[];
+  applications(): readonly SendingApplication[];
   ask(input: ReminderInput): Promise<ReminderChoice>;
 }
 
@@ -32,19 +32,20 @@ const isGroup = ({ kind, receiver }: ShownTarget) => kind === 'webhook' || recei
 
 /** Who sends reminders to whom, while it is being entered. */
 export function useTargetDraft({ target, applications, ask }: Deps) {
-  const kind: SenderKind = target?.kind === 'app' || !applications.length ? 'app' : 'existing';
+  const [first] = applications();
+  const kind: SenderKind = target?.kind === 'app' || !first ? 'app' : 'existing';
   const fields = reactive({
     locale: target && isGroup(target) ? (target.locale ?? 'zh-CN') : 'account',
-    provider: target?.provider ?? applications[0]?.provider ?? 'feishu',
+    provider: target?.provider ?? first?.provider ?? 'feishu',
     kind,
-    appId: target?.appId ?? applications[0]?.id ?? '',
+    appId: target?.appId ?? first?.id ?? '',
     secret: '',
     replaceSecret: false,
   });
   const query = ref('');
   const lookup = useRecipientLookup();
 
-  const own = computed(() => applications.filter((application) => providerOf(application) === fields.provider));
+  const own = computed(() => applications().filter((application) => providerOf(application) === fields.provider));
   const editedApp = () => (target?.kind === 'app' && providerOf(target) === fields.provider ? target : undefined);
   const hasSavedSecret = computed(
     () => fields.kind === 'app' && editedApp()?.appId === fields.appId && !fields.replaceSecret,
