@@ -30,6 +30,7 @@ test.each<[what: string, error: unknown, text: string, context?: ErrorContext]>(
   ['Lark inside a code', 'invalid_lark_app', 'App ID 或 App Secret 格式不对。请从Lark开放平台重新复制。'],
   ['an unknown Lark code', 'invalid_lark_reference', 'invalid_lark_reference'],
   ['a numbered code', 'feishu_api_99', '飞书拒绝了请求（错误码 99）。请根据该错误码检查发送应用和接收人配置。'],
+  ['a status without a code', 'lark_http_404', 'Lark拒绝了请求（HTTP 404）。请稍后重试。'],
   ['a numbered Lark code', 'lark_app_verification_7', 'Lark应用验证未通过（7）。请核对 App ID 和 App Secret 后重试。'],
   [
     'a numbered code with its own text',

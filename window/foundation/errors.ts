@@ -54,14 +54,15 @@ function inContext(code: string, context?: ErrorContext): string | undefined {
 function numbered(code: string): string | undefined {
   const [, status] = /^server_http_(\d{3})$/.exec(code) ?? [];
   if (status) return fillPlaceholders('服务返回了错误（HTTP {p0}）。请稍后重试。', [status]);
-  const [, family, number = ''] = /^feishu_(message_permission|app_verification|api)_(\d+)$/.exec(code) ?? [];
-  if (!family || (family === 'api' && errorMessages.has(code))) return undefined;
+  const [, family, number = ''] = /^feishu_(message_permission|app_verification|api|http)_(\d+)$/.exec(code) ?? [];
+  if (!family || errorMessages.has(code)) return undefined;
   return fillPlaceholders(numberedTexts[family as keyof typeof numberedTexts], [number]);
 }
 
 const numberedTexts = {
   message_permission: '发送应用缺少消息权限（{p0}）。请在飞书开放平台开通「以应用的身份发消息」后重试。',
   app_verification: '飞书应用验证未通过（{p0}）。请核对 App ID 和 App Secret 后重试。',
+  http: '飞书拒绝了请求（HTTP {p0}）。请稍后重试。',
   api: '飞书拒绝了请求（错误码 {p0}）。请根据该错误码检查发送应用和接收人配置。',
 };
 

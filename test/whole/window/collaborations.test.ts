@@ -17,6 +17,8 @@ test.for(['theme=light&locale=en', 'theme=dark&locale=en'])('collaborations brea
   });
   await examine(built(), expect, `state=home&${look}`, async (page) => {
     await page.getByRole('button', { name: 'Relationships', exact: true }).click();
+    await page.evaluate(() => (window as any).scripted.offer({ browserReviewVersion: 1 }));
+    await page.getByRole('button', { name: 'Refresh status' }).click();
     await page.getByRole('button', { name: 'Start Collab' }).first().click();
     await page.getByLabel('Collab sites').fill('garden.example');
   });

@@ -1,4 +1,5 @@
 export const reminderErrors = {
+  network_unavailable: '网络不可用。请检查网络后重试。',
   notification_target_required: '请先配置一个可用的接收方。',
   notification_target_limit: '当前仅支持一个接收方，请编辑已有接收方。',
   notification_recipient_required: '请为当前发送应用重新查询并选择接收人。',
@@ -18,6 +19,8 @@ export const reminderErrors = {
   invalid_notification_app: '请输入有效的 App ID。',
   invalid_notification_webhook: '请输入完整的群机器人 Webhook 地址，可在群设置中复制。',
   invalid_notification_journal: '无法读取本机提醒记录。',
+  notification_credentials_clear_failed: '未能删除本机保存的通知凭证。请检查文件权限后重试。',
+  invalid_notification_storage: '无法读取本机的提醒配置。请检查数据文件夹的权限后重试。',
   notification_sender_busy: '正在处理提醒，请稍后重试。',
   notification_confirmed_not_sent: '已确认这条提醒没有发出。需要时请重新发送测试。',
   legacy_notification_retained: '这条提醒来自旧版本，只作记录，不再发送。',

@@ -1,4 +1,5 @@
 export const sourceErrors = {
+  collaboration_not_found: '服务中已找不到这个协作。请刷新列表。',
   source_webhook_permission_required: '平台拒绝了订阅。请检查应用权限。',
   source_permission_required: '授权账号无法访问此来源。',
   source_locator_invalid: '无法识别这个链接。请从来源页面的地址栏重新复制。',

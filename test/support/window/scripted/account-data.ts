@@ -7,7 +7,6 @@ export const capabilities = {
   spaceId: 'space-1',
   artifactBindingsVersion: 1,
   handoffVersion: 2,
-  browserReviewVersion: 1,
   feedbackVersion: 1,
   onboardingVersion: 1,
   dispatchVersion: 1,

@@ -26,6 +26,8 @@ export interface ScriptedMain {
   connections: ReturnType<typeof scriptedConnections>;
   reminders: ReturnType<typeof scriptedReminders>;
   reviews: ReturnType<typeof scriptedReviews>;
+  /** The service can do more from its next answer on. */
+  offer(capabilities: object): void;
   /** Replaces the answers of a request; a code makes it fail the way the real bridge does. */
   answer(name: string, reply: (...args: any[]) => unknown): void;
   /** The same for the calls of the service whose address has this part. */
@@ -170,6 +172,9 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     connections,
     reminders,
     reviews,
+    offer(capabilities) {
+      endpoints['/api/v1/capabilities'] = { ...data.capabilities, ...capabilities };
+    },
     get status() {
       return status;
     },
