@@ -135,18 +135,23 @@ function licences(ofNode) {
   const copied = ['@fontsource-variable/inter', ...Object.keys(bindings)].map((name) => `node_modules/${name}`);
   const texts = [...new Set([...bundled, ...copied])].sort().map((folder) => {
     const { name, version } = JSON.parse(readFileSync(join(root, folder, 'package.json'), 'utf8'));
-    return { title: `${name} ${version}`, file: licenceOf(folder, name) };
+    return { title: `${name} ${version}`, text: licenceOf(folder, name) };
   });
-  texts.push({ title: `Node.js ${process.versions.node}`, file: ofNode });
-  texts.push({ title: 'Marks of some platforms', file: join(root, 'window/assets/brands/LICENSE.txt') });
-  return texts
-    .map(({ title, file }) => `${title}\n\n${readFileSync(file, 'utf8').trim()}\n`)
-    .join(`\n${'-'.repeat(80)}\n\n`);
+  texts.push({ title: `Node.js ${process.versions.node}`, text: readFileSync(ofNode, 'utf8') });
+  const marks = join(root, 'window/assets/brands/LICENSE.txt');
+  texts.push({ title: 'Marks of some platforms', text: readFileSync(marks, 'utf8') });
+  return texts.map(({ title, text }) => `${title}\n\n${text.trim()}\n`).join(`\n${'-'.repeat(80)}\n\n`);
 }
 
 function licenceOf(folder, name) {
-  const found = readdirSync(join(root, folder)).find((file) => /^(un)?licen[cs]e/i.test(file));
-  if (found) return join(root, folder, found);
+  const files = readdirSync(join(root, folder));
+  const read = (file) => readFileSync(join(root, folder, file), 'utf8');
+  const own = files.find((file) => /^(un)?licen[cs]e/i.test(file));
+  if (own) return read(own);
+  // Some have it at the end of their README.
+  const readme = files.find((file) => /^readme/i.test(file));
+  const [text] = (readme && /^#*\s*licen[cs]e\b[^]*Permission is hereby granted[^]*/im.exec(read(readme))) || [];
+  if (text) return text;
   // A binding's program lies in a package of its own, below the licence of the whole.
   const whole = folder.replace(`-${system}-gnu`, '');
   if (whole !== folder) return licenceOf(whole, name);

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -49,6 +49,11 @@ test.runIf(process.platform === 'linux')('a package is unpacked, started, and up
   await application.shows('Mara Lindqvist');
   const opener = () => execFileSync('gio', ['mime', 'x-scheme-handler/tavirn'], { env: environment, encoding: 'utf8' });
   await expect.poll(opener).toContain('app.tavirn.Tavirn.desktop');
+  // A link in the browser reaches the application that runs.
+  await application.window.run('window.heard = []; tavirn.onChanged(({ type }) => heard.push(type));');
+  const same = { ...environment, TAVIRN_DESKTOP_TEST_DATA: join(folder, 'data') };
+  spawn('gio', ['open', 'tavirn://authorization/return'], { env: same, stdio: 'ignore' });
+  await expect.poll(() => application.window.run('return heard')).toContain('connections.changed');
 
   await application.press('Settings');
   await application.press('About & updates');
