@@ -2,11 +2,13 @@ import type { Component } from 'vue';
 import type { Capabilities } from '../../../app/lib/contracts/account.js';
 import { platformCatalog } from '../../foundation/catalogues.js';
 import { fillTranslated, localize } from '../../foundation/translation.js';
+import BrowserExtensionSetup from './BrowserExtensionSetup.vue';
 import CloudSourceSetup from './cloud/CloudSourceSetup.vue';
 import DeviceSources from './DeviceSources.vue';
 import FeishuFamilySetup from './feishu/FeishuFamilySetup.vue';
 import CodeHostSetup from './code-hosts/CodeHostSetup.vue';
 import GitHubSetup from './github/GitHubSetup.vue';
+import GitLabSetup from './gitlab/GitLabSetup.vue';
 import NotionSetup from './NotionSetup.vue';
 import { offersGmail, offersGoogle, offersWorkspaceSource } from './catalogue.js';
 
@@ -61,6 +63,7 @@ const workspaceSource = (id: string) => cloudSource(id, (capabilities) => offers
 /** The page of each platform. A new panel is named here; without one the page says that it is still being built. */
 export const platformPages: Readonly<Record<string, PlatformPage>> = {
   browser: {
+    panel: BrowserExtensionSetup,
     standsAlone: true,
     description: ({ browserMarkVersion }) =>
       localize(
@@ -88,7 +91,11 @@ export const platformPages: Readonly<Record<string, PlatformPage>> = {
   lark: { panel: FeishuFamilySetup, inputs: () => ({ provider: 'lark' }), description: comments('lark') },
   notion: { panel: NotionSetup, description: () => localize('接收已授权 Notion 页面上的评论。') },
   gitee: { panel: CodeHostSetup, tellsFreshness: true, inputs: () => ({ provider: 'gitee' }) },
-  gitlab: { tellsFreshness: true, description: () => localize('接收公共 GitLab 与自托管实例中的 MR 和评论。') },
+  gitlab: {
+    panel: GitLabSetup,
+    tellsFreshness: true,
+    description: () => localize('接收公共 GitLab 与自托管实例中的 MR 和评论。'),
+  },
   google: cloudSource('google', offersGoogle),
   gmail: cloudSource('gmail', offersGmail),
   linear: workspaceSource('linear'),

@@ -95,6 +95,16 @@ export function scriptedConnections(state: ConnectionsState) {
     change({ connections: { ...state.connections, [provider]: next } });
   }
 
+  function changeGitlab({ action, instance: address, enabled }: any) {
+    const known = state.gitlab_local?.instances ?? [];
+    const one = { ...instance, ...known.find((row) => row.instance === address), instance: address };
+    if (action === 'toggle') one.enabled = enabled;
+    const others = known.filter((row) => row.instance !== address);
+    const next = { tracked: [], instances: action === 'remove' ? others : [...others, one] };
+    change({ gitlab_local: next });
+    return next;
+  }
+
   const page = (number: number) => ({
     items: Array.from({ length: 12 }, (_, index) => {
       const { id, repo, url } = hosted((number - 1) * 12 + index);
@@ -113,6 +123,7 @@ export function scriptedConnections(state: ConnectionsState) {
       change({ overrides: { ...state.overrides, [`id:${id}`]: { disabled: input.action === 'disable' } } });
       return {};
     }
+    if (path === '/api/v1/connections/gitlab/local') return changeGitlab(input);
     if (['authorize', 'connect', 'install'].includes(operation))
       return { url: `https://${provider}.example/authorize` };
     if (provider === 'github') return operation === 'discover' ? { items: [], next: null } : {};

@@ -80,6 +80,7 @@ function page<Item>(items: readonly Item[], cursor: string | undefined, size: nu
 export function scriptedReviews(isNew: boolean) {
   const all = isNew ? [] : rounds.map((round) => ({ ...round }));
   let remarks = feedback;
+  let enabled = true;
 
   const overview = (id: string): Round => {
     const { title, startUrl, state } = all.find((round) => round.id === id)!;
@@ -104,7 +105,10 @@ export function scriptedReviews(isNew: boolean) {
   function answer(input: ReviewInput): unknown {
     switch (input.action) {
       case 'settings':
-        return { enabled: true };
+        return { enabled };
+      case 'configure':
+        enabled = input.enabled;
+        return { enabled };
       case 'summaries': {
         if (input.countsOnly)
           return { total: all.length, active: all.filter(({ state }) => state === 'active').length };
