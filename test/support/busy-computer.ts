@@ -1,8 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EventList, StoredEvent } from '../../app/lib/contracts/artifacts/event-views.js';
-import { onTestFinished } from 'vitest';
+import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
+import type { RoundInvitation } from '../../app/lib/contracts/sources/reviews.js';
+import SQLite from 'better-sqlite3';
+import { expect, onTestFinished } from 'vitest';
 import { atomicJSON } from '../../app/lib/host/files.js';
 import { startService } from '../../service/server.js';
 import { installClaude, startOpenClaw } from './agents/agents.js';
@@ -13,7 +16,9 @@ import { temporaryFolder } from './temporary.js';
 
 const urls = [1, 2, 3, 4].map((number) => `https://github.com/ann/garden/pull/${number}`);
 
-/** A computer on which a user has Tavirn and two agents. Each of them has made two pull requests. */
+const websites = ['https://garden.example/', 'https://shop.example/'] as const;
+
+/** A computer on which a user has Tavirn and two agents. Each has made two pull requests, and has a website reviewed. */
 export async function busyComputer(desktop: NodeJS.ProcessEnv) {
   const state = temporaryFolder();
   let service = await startService({ state });
@@ -42,21 +47,48 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
   for (const url of urls.slice(0, 2)) await openclaw.say(chat, `Look after ${url}`);
   for (const url of urls.slice(2)) await terminal.say(`Look after ${url}`);
   await application.ask('start');
+  const pushState = async () => ((await application.ask('status')) as FullStatus).pushState;
+  await expect.poll(pushState, { timeout: 30_000 }).toBe('connected');
+  const invite = (website: string) => `Please invite people to ${website}`;
+  const answers = [await openclaw.say(chat, invite(websites[0])), await terminal.say(invite(websites[1]))];
+  const invitations = answers.map(({ steps }) => (steps[0] as { answer: RoundInvitation }).answer.inviteUrl);
+  const newText = () => `Please look at ${randomBytes(8).toString('hex')}.`;
+  const remarks: { id: string; text: string }[] = [];
 
   return {
-    ...{ clock, home, openclaw, terminal, place, application },
+    ...{ clock, home, openclaw, terminal, place, application, remarks },
     /** Takes the service away, and gives what brings it back. */
     async loseService() {
       await service.stop();
       return async () => void (service = await startService({ state }));
     },
-    /** Somebody writes something about each of the pull requests. */
-    comment: () =>
-      urls.map((url) => {
-        const text = `Please look at ${randomBytes(8).toString('hex')}.`;
+    /** Somebody writes something about each of the pull requests and websites. Gives what is about the former. */
+    comment() {
+      for (const invitation of invitations) {
+        const text = newText();
+        remarks.push({ text, ...service.control.remark({ invitation, text, author: 'Ana' }) });
+      }
+      return urls.map((url) => {
+        const text = newText();
         service.control.comment({ url, text, author: 'bob' });
         return text;
-      }),
+      });
+    },
+    /** What became of each remark, by its id, once the service knows it too. */
+    settledRemarks(): Map<string, string> {
+      const stores = readdirSync(place.folder, { recursive: true, encoding: 'utf8' });
+      const db = new SQLite(
+        join(
+          place.folder,
+          stores.find((name) => /\.reviews-\w+\.sqlite$/.test(name))!,
+        ),
+      );
+      const settled = `SELECT feedback, phase FROM jobs WHERE phase IN ('done', 'unknown', 'failed')
+        AND NOT EXISTS (SELECT 1 FROM reports WHERE reports.ref = jobs.ref AND sent = 0)`;
+      const rows = db.prepare<[], [string, string]>(settled).raw().all();
+      db.close();
+      return new Map(rows);
+    },
     /** What the agents were told, whether or not they came to an end with it. */
     async prompts(): Promise<string[]> {
       const toClaude = existsSync(heardByClaude) ? readFileSync(heardByClaude, 'utf8').split('\n') : [];

@@ -28,7 +28,7 @@ const isBrief = (role: Role) => role === 'run' || role === 'driver';
 
 const pause = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds));
 const pick = <Item>(items: readonly Item[]) => items[Math.floor(Math.random() * items.length)];
-const eventually = (read: () => unknown, message: string) => expect.poll(read, { timeout: 60_000, message });
+const eventually = (read: () => unknown, message: string) => expect.poll(read, { timeout: 120_000, message });
 
 /** The system writes a file some time after the program does, and its name some time before or after that. */
 function loseUnsavedRuns(folder: string) {
@@ -130,6 +130,17 @@ function createUser(computer: BusyComputer) {
       });
       expect(wrong, 'comments that came twice or never').toEqual([]);
       expect(events).toHaveLength(written.length);
+
+      const { remarks, settledRemarks } = computer;
+      const waiting = () => remarks.filter(({ id }) => !settledRemarks().has(id));
+      await eventually(waiting, 'remarks that are under way').toEqual([]);
+      const told = await computer.prompts();
+      const outcomes = settledRemarks();
+      const misled = remarks.filter(({ id, text }) => {
+        const times = told.filter((prompt) => prompt.includes(text)).length;
+        return times > 1 || (times === 0 && outcomes.get(id) !== 'unknown');
+      });
+      expect(misled, 'remarks that came twice or never').toEqual([]);
 
       await application.quit();
       await terminal.close();
