@@ -6,7 +6,11 @@ const built = sharedWindow();
 
 test('at the next start the events stay in their place while the connections arrive', async () => {
   const { page } = await built().open('state=home&locale=en');
+  // The website reviews are known first.
+  await page.addInitScript(() => (window as any).scripted.offer({ browserReviewVersion: 1 }));
+  await page.reload();
   await page.getByRole('button', { name: 'Notion Relay Labs' }).waitFor();
+  await page.getByText('Active / ').waitFor();
   await page.addInitScript(() => {
     const { api } = window.tavirn!;
     const read = new Promise((done) => Object.assign(window, { answer: done }));

@@ -43,7 +43,8 @@ export function connectedSources(
         ? { ...card, identity: workspaceIdentity(card.id, snapshot?.connections?.[card.id] ?? {}) }
         : card,
     );
-  if (reviews) {
+  // Alone they would be taken for all that is connected, and the others would push the page down.
+  if (reviews && (snapshot || errors.snapshot)) {
     const identity = fillTranslated('{p0} 进行中 / 共 {p1}', [reviews.active, reviews.total]);
     cards.push({ id: 'browser', ready: true, status: '已接入', identity });
   }
