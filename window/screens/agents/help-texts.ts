@@ -1,13 +1,4 @@
-interface Paragraph {
-  text: string;
-  /** What stands for {p0}: something to type or to look for. */
-  code?: string;
-}
-
-export interface Question {
-  title: string;
-  answer: readonly Paragraph[];
-}
+import type { HelpQuestion as Question } from '../../components/dialogs/HelpDialog.vue';
 
 const firstSteps = new Map([
   ['openclaw', '在本页检测 OpenClaw 并安装插件。接收评论期间，请让 OpenClaw Gateway 保持运行。'],

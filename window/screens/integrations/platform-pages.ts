@@ -28,8 +28,6 @@ export interface PanelFacts {
 export interface PlatformPage {
   /** One line below the name, in the display language. */
   description?(capabilities: Partial<Capabilities>): string;
-  /** Beside the name. Takes the platform's id as `platform`. */
-  help?: Component;
   panel?: Component;
   /** What the panel takes. */
   inputs?(facts: PanelFacts): Record<string, unknown>;
