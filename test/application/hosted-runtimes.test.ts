@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { chmodSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { promptOf } from '../../window/screens/agents/connections/check.js';
@@ -63,9 +63,18 @@ test('OpenCode answers a check and a test message in the project that they are f
   const status = () => ask('test-status', { connectionId, testId: sent.testId });
   await expect.poll(status).toEqual({ status: 'ok' });
 
-  await openCode.setVersion('2.4.0');
+  // An update replaces the program too.
+  const update = async (version: string) => {
+    await openCode.setVersion(version);
+    chmodSync(join(home, 'Applications/OpenCode.app/Contents/Resources/opencode-cli'), 0o755);
+  };
+  await update('2.5.0');
+  await expect.poll(() => ask('list')).toMatchObject([{ ready: false, error: 'runtime_connection_setup_required' }]);
+
+  await update('2.4.0');
   const [changed] = await ask('scan');
   expect(changed).toMatchObject({ installed: true, refreshRequired: true });
   expect(await ask('add', { candidateId: changed!.id })).toMatchObject({ connectionId });
   expect(await ask('scan')).toMatchObject([{ refreshRequired: false }]);
+  await expect.poll(() => ask('list')).toMatchObject([{ ready: true, error: '' }]);
 });

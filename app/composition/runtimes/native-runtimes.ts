@@ -11,6 +11,7 @@ import { createRuntimeDriver } from '../../lib/host/runtimes/driver/driver.js';
 import { createHermesRuntime } from '../../lib/host/runtimes/hermes-runtime.js';
 import { createLocalAgents } from '../../lib/host/runtimes/local-agents.js';
 import { removeOldFiles } from '../../lib/host/runtimes/old-files.js';
+import { createProgramChanges } from '../../lib/host/runtimes/program-changes.js';
 import { createAgentCommands, createRuntimeHost } from '../../lib/host/runtimes/runtime-host.js';
 import { createRuntimeSummary } from '../../lib/host/runtimes/runtime-summary.js';
 import { createClaudeSetup } from '../../lib/host/runtimes/setup/claude-setup.js';
@@ -58,6 +59,11 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
       : null,
   });
 
+  const detect = (runtime: string, binary?: string) => agents.detectLocalAgent(runtime, searchPath, binary);
+  /** Fails for the others, which are renewed with every addition. */
+  const isWired = (manifest: Manifest, node: string) =>
+    manifest.runtime === 'claude-code' ? claude.isWired(manifest, node) : hosted.isWired(manifest);
+
   return {
     agents,
     host,
@@ -75,11 +81,11 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
       summary: createRuntimeSummary({
         now: Date.now,
         installedVersion: packages.installedVersion,
-        isWired: async (manifest) =>
-          manifest.runtime !== 'claude-code' || (await claude.isWired(manifest, manifest.node ?? app.executable)),
+        isWired: (manifest) => isWired(manifest, manifest.node ?? app.executable),
+        isServed: createProgramChanges({ environment, detect, supports: hosted.supports }),
         confirm: driver.checkRuntime,
       }),
-      detect: (runtime: string, binary?: string) => agents.detectLocalAgent(runtime, searchPath, binary),
+      detect,
       home: (runtime: string, binary: string) => agents.localAgentHome(runtime, binary, searchPath),
       installers: {
         'claude-code': claude.install,
@@ -88,9 +94,7 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
         'deepseek-harness': hosted.installDeepSeek,
         opencode: hosted.installOpenCode,
       },
-      // The others are renewed with every addition.
-      wired: (manifest: Manifest, node: string) =>
-        manifest.runtime === 'claude-code' ? claude.isWired(manifest, node) : hosted.isWired(manifest),
+      wired: isWired,
       activateHermesPlugin: hermes.activateHermesPlugin,
     },
   };

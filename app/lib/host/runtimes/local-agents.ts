@@ -150,7 +150,7 @@ export function createLocalAgents({ run, platform, home, environment }: Dependen
   return { detectLocalAgent, localAgentHome };
 }
 
-async function isExecutable(file: string): Promise<boolean> {
+export async function isExecutable(file: string): Promise<boolean> {
   try {
     await access(file, constants.X_OK);
     return (await stat(file)).isFile();

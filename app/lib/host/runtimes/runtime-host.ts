@@ -3,6 +3,7 @@ import { writePrivate } from '../../../integrations/local-runtime-origin/binding
 import type { Manifest } from '../../contracts/profile.js';
 import { runCommand as run, type CommandOutput } from '../commands.js';
 import { assertSocketPath } from '../openclaw/plugin-socket.js';
+import { presentProgram } from './present-program.js';
 import type { InstallerOptions } from './setup/installation.js';
 
 interface Dependencies {
@@ -35,9 +36,10 @@ export const createAgentCommands =
     /** Soon after the user wants to quit. */
     ended?: () => AbortSignal,
   ): RunAgentCommand =>
-  (executable, args, home, limit = 15_000) => {
+  async (executable, args, home, limit = 15_000) => {
     const env = { ...environment(), [homeVariable]: home };
-    return run(executable, args, { env, timeout: limit, maxOutput: 1024 * 1024, signal: ended?.() });
+    const program = (await presentProgram(executable, env)) ?? executable;
+    return run(program, args, { env, timeout: limit, maxOutput: 1024 * 1024, signal: ended?.() });
   };
 
 /** What everything that deals with native runtimes needs to know of this desktop. */

@@ -31,10 +31,12 @@ async function begin() {
   let now = 0;
   let busy = false;
   let wired = true;
+  let served = true;
   const summary = createRuntimeSummary({
     now: () => now,
     installedVersion: async () => '0.1.10',
     isWired: async () => wired,
+    isServed: async () => served,
     async confirm() {
       throw new Failure(busy ? 'runtime_busy' : 'original_session_unavailable');
     },
@@ -47,19 +49,22 @@ async function begin() {
     pass: (time: number) => (now += time),
     openDesktop: () => (busy = true),
     loseHooks: () => (wired = false),
+    loseProgram: () => ((wired = true), (served = false)),
     row: async (change: object = {}) => (await summary({ one: { ...manifest, ...change } }))[0]!,
   };
 }
 
 test('counts the conversations that may receive', async () => {
-  const { row, openDesktop, loseHooks } = await begin();
+  const { row, openDesktop, loseHooks, loseProgram } = await begin();
   expect(await row()).toMatchObject({ hosts: { cli: 3 }, sessions: 3, connectionCount: 1, ready: true, error: '' });
   openDesktop();
   const connections = { cli: { enabled: false }, desktop: { enabled: true, verified: true } };
   expect(await row({ connections })).toMatchObject({ hosts: { cli: 3, desktop: 1 }, sessions: 1, connectionCount: 2 });
   expect(await row({ enabled: false })).toMatchObject({ enabled: false, ready: false });
-  loseHooks();
-  expect(await row()).toMatchObject({ ready: false, error: 'runtime_connection_setup_required' });
+  for (const lose of [loseHooks, loseProgram]) {
+    lose();
+    expect(await row()).toMatchObject({ ready: false, error: 'runtime_connection_setup_required' });
+  }
 });
 
 test('sees what has changed, and trusts no file that others could write', async () => {

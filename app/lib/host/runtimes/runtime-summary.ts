@@ -21,6 +21,8 @@ interface Dependencies {
   installedVersion(manifest: Manifest): Promise<string>;
   /** Whether the runtime's own settings still lead to the installation. */
   isWired(manifest: Manifest): Promise<boolean>;
+  /** Whether the runtime's program is there, in a version that our plugin knows. */
+  isServed(manifest: Manifest): Promise<boolean>;
   /** Resolves when the conversation can be reached, for those that live only as long as their application. */
   confirm(manifest: Manifest, context: WorkContext): Promise<unknown>;
 }
@@ -36,7 +38,7 @@ const hosted = new Set(['deepseek-harness', 'opencode']);
 type Runtimes = ProfileView['runtimes'];
 
 /** Tells how the account's installations are. */
-export function createRuntimeSummary({ now, installedVersion, isWired, confirm }: Dependencies) {
+export function createRuntimeSummary({ now, installedVersion, isWired, isServed, confirm }: Dependencies) {
   const sessionsIn = createSessionFiles(now);
   const reachable = createReachableSessions();
   let running: { runtimes: Runtimes; rows: Promise<RuntimeRow[]> } | undefined;
@@ -82,7 +84,8 @@ export function createRuntimeSummary({ now, installedVersion, isWired, confirm }
       ? sharedRuntimeConfigured(manifest).catch(() => false)
       : // Settings that can't be read may be those that the runtime writes just now.
         isWired(manifest).catch(() => true);
-    if (!error && !(await configured)) error = 'runtime_connection_setup_required';
+    const usable = (await configured) && (await isServed(manifest).catch(() => true));
+    if (!error && !usable) error = 'runtime_connection_setup_required';
     const enabled = manifest.enabled !== false;
     return {
       execution: await lastExecution(manifest),

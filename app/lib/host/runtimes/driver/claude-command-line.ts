@@ -7,9 +7,9 @@ import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes
 import { parseJSON } from '../../../domain/json.js';
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
+import { presentProgram } from '../present-program.js';
 import type { Delivery, Road } from './driver.js';
 import { runFolder } from './executions.js';
-import { presentProgram } from './present-program.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;

@@ -1,7 +1,10 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Socket } from 'node:net';
 import { dirname, join } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { claudeInstallation } from '../../../../../test/support/agents/installations.js';
 import { executable } from '../../../../../test/support/executables.js';
 import { changePrivate, readPrivate, sessionFile } from '../../../../integrations/local-runtime-origin/binding.js';
@@ -9,6 +12,7 @@ import { executionFile } from '../../../../integrations/local-runtime-origin/exe
 import { birthOf } from '../../../../integrations/local-runtime-origin/processes.js';
 import { codeOf } from '../../../contracts/failure.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
+import { claudeDesktop } from './claude-desktop.js';
 import { createRuntimeDriver } from './driver.js';
 
 /** A conversation that has said something, and deliveries into it. */
@@ -136,3 +140,21 @@ test('Claude Desktop takes messages in the open window, as long as it lives', as
   const state = () => driver.checkRuntime(manifest, there).then(() => 'ready', codeOf);
   await expect.poll(state).toBe('original_session_unavailable');
 });
+
+test.each<[string, (inbox: Socket) => void]>([
+  ['closes at once', (inbox) => inbox.destroy()],
+  ['sends without an end', (inbox) => void pipeline(Readable.from(endless()), inbox).catch(() => {})],
+])('a Claude Desktop that %s leaves the outcome to its hooks', async (_name, answer) => {
+  const { manifest, context, home } = await begin({ desktop: true });
+  const inbox = join(home, 'inbox.sock');
+  const server = createServer((socket) => void answer(socket.on('error', () => {})));
+  await new Promise<void>((done) => void server.listen(inbox, done));
+  onTestFinished(() => void server.close());
+  const conversation = { context, inbox } as SessionRecord;
+  await claudeDesktop.start({ manifest, conversation, reference: 'a'.repeat(64), message: 'x'.repeat(1_000_000) });
+  await expect.poll(() => new Promise((done) => server.getConnections((_error, open) => done(open)))).toBe(0);
+});
+
+function* endless() {
+  for (;;) yield Buffer.alloc(65_536);
+}

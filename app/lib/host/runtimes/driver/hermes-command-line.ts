@@ -6,6 +6,7 @@ import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
 import { createHermesRuntime, goOn, type HermesConversation } from '../hermes-runtime.js';
+import { presentProgram } from '../present-program.js';
 import { createAgentCommands } from '../runtime-host.js';
 import type { Delivery, Road } from './driver.js';
 import { runFolder } from './executions.js';
@@ -38,8 +39,9 @@ export function createHermesCommandLine({ environment, wait }: Dependencies): Ro
     const { host, profile } = conversation.context;
     // A conversation that was compressed has gone on in another session.
     const { session_id, cwd } = await ask(manifest, conversation);
+    const program = executableOf(manifest, host);
     const run = {
-      command: [executableOf(manifest, host), ...goOn(profile, host, session_id)],
+      command: [(await presentProgram(program, environment())) ?? program, ...goOn(profile, host, session_id)],
       message: markedMessage(reference, message),
       cwd,
       env: { ...environment(), HERMES_HOME: manifest.home },

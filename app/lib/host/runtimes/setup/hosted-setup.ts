@@ -8,8 +8,9 @@ import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
 import { quoted } from '../../../domain/runtimes/hook-settings.js';
-import { atomicFile, unlessMissing } from '../../files.js';
+import { atomicFile, readIfPresent, unlessMissing } from '../../files.js';
 import {
+  closeToOthers,
   copyPrivately,
   earlierInstallation,
   installationIdOf,
@@ -85,6 +86,7 @@ export function createHostedSetup({ userHome, scripts }: Dependencies) {
       const instanceId = instanceOf(runtime, home, profile);
       const root = rootOf(directory, instanceId);
       const { configFile, file, text } = wiring(runtime, home, profile, root);
+      await closeToOthers(root);
       const installationId = installationIdOf(await earlierInstallation(root, options));
       const config: RuntimeConnectionConfig = {
         version: 1,
@@ -134,8 +136,11 @@ export function createHostedSetup({ userHome, scripts }: Dependencies) {
     async isWired({ runtime, home = '', profile = '', root = '', installationId }: Manifest): Promise<boolean> {
       const { configFile, file, text } = wiring(runtime, home, profile, root);
       const saved = await readConfig(configFile);
-      return saved.installationId === installationId && (await readFile(file, 'utf8')) === text;
+      return saved.installationId === installationId && (await readIfPresent(file)) === text;
     },
+
+    supports: ({ runtime, profile = '' }: Manifest, version: string): boolean =>
+      hosts[runtime]?.versions(profile).includes(version) ?? true,
   };
 }
 
