@@ -2,6 +2,7 @@ export const sourceErrors = {
   collaboration_not_found: '服务中已找不到这个协作。请刷新列表。',
   source_webhook_permission_required: '平台拒绝了订阅。请检查应用权限。',
   source_permission_required: '授权账号无法访问此来源。',
+  source_request_rejected: '平台拒绝了请求。请稍后重试。',
   source_locator_invalid: '无法识别这个链接。请从来源页面的地址栏重新复制。',
   frameio_account_required: '请先连接 Frame.io 账号，再添加视频。',
   websub_push_unavailable: '服务暂时无法接收网站推送。请稍后重试。',

@@ -28,7 +28,7 @@ export interface PanelFacts {
 export interface PlatformPage {
   /** One line below the name, in the display language. */
   description?(capabilities: Partial<Capabilities>): string;
-  panel?: Component;
+  panel: Component;
   /** What the panel takes. */
   inputs?(facts: PanelFacts): Record<string, unknown>;
   /** Its panel says itself how fresh its connection is. */
@@ -58,7 +58,7 @@ function cloudSource(id: string, offered: (capabilities: Partial<Capabilities>) 
 }
 const workspaceSource = (id: string) => cloudSource(id, (capabilities) => offersWorkspaceSource(capabilities, id));
 
-/** The page of each platform. A new panel is named here; without one the page says that it is still being built. */
+/** The page of each platform. A new panel is named here. */
 export const platformPages: Readonly<Record<string, PlatformPage>> = {
   browser: {
     panel: BrowserExtensionSetup,
