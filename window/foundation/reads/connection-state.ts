@@ -5,7 +5,7 @@ import type { Now } from '../../../app/lib/contracts/time.js';
 import type { BridgeClient } from '../bridge-client.js';
 import type { WindowState } from '../state.js';
 import type { CatalogEntry } from '../catalogues.js';
-import type { ConnectionCard } from '../views/platform-connections.js';
+import type { ConnectionCard } from '../views/connection-card.js';
 import { createJoinedRead } from './joined-read.js';
 
 interface Deps {

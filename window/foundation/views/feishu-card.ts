@@ -2,7 +2,7 @@ import type { Capabilities } from '../../../app/lib/contracts/account.js';
 import type { ConnectionsState, DocumentSource } from '../../../app/lib/contracts/sources/connections-state.js';
 import { errorText } from '../errors.js';
 import { fillPlaceholders } from '../translation.js';
-import type { ConnectionCard, Localize } from './platform-connections.js';
+import type { ConnectionCard, Localize } from './connection-card.js';
 
 /** Feishu and Lark are two brands of one platform. */
 export function feishuFamilyCard(

@@ -3,7 +3,7 @@ import type { Connection, ConnectionsState } from '../../../app/lib/contracts/so
 import { githubPermissionLabels, githubRepositories } from '../catalogues.js';
 import { errorText } from '../errors.js';
 import { fillPlaceholders } from '../translation.js';
-import type { ConnectionCard, Localize } from './platform-connections.js';
+import type { ConnectionCard, Localize } from './connection-card.js';
 import type { Tone } from './receiving.js';
 
 export interface GithubCard extends ConnectionCard {

@@ -6,7 +6,7 @@ import type {
   LocalGitlabInstance,
 } from '../../../app/lib/contracts/sources/connections-state.js';
 import { fillPlaceholders } from '../translation.js';
-import type { ConnectionCard, Localize } from './platform-connections.js';
+import type { ConnectionCard, Localize } from './connection-card.js';
 
 interface EntryStatus {
   status: string;

@@ -1,5 +1,5 @@
 import type { Capabilities } from '../../../app/lib/contracts/account.js';
-import type { Connection, ConnectionsState, Permission } from '../../../app/lib/contracts/sources/connections-state.js';
+import type { Connection, ConnectionsState } from '../../../app/lib/contracts/sources/connections-state.js';
 import {
   batchWorkspaceProviders,
   googleDocsConnected,
@@ -8,31 +8,10 @@ import {
   workspaceSourceConnected,
 } from '../../../app/lib/domain/sources/connections.js';
 import { deviceNotificationSources } from '../catalogues.js';
+import type { ConnectionCard, Localize } from './connection-card.js';
 import { feishuFamilyCard } from './feishu-card.js';
 import { githubCard } from './github-card.js';
 import { gitLabCard } from './gitlab-card.js';
-import type { Tone } from './receiving.js';
-
-export interface ConnectionCard {
-  id: string;
-  /** An account, an app or an instance is connected. */
-  connected: boolean;
-  /** Feedback arrives now. */
-  ready: boolean;
-  attention: boolean;
-  issue: string;
-  status: string;
-  tone: Tone;
-  cta: string;
-  identity: string;
-  /** What is received. */
-  scope?: string;
-  permissions?: Permission[];
-  checked_at?: unknown;
-  healthDetail?: string;
-}
-
-export type Localize = (text: string) => string;
 
 /** One card for each collaboration platform that the service offers. Labels are source texts. */
 export function platformConnections(

@@ -2,7 +2,8 @@ import { readdirSync, lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemCode } from '../../contracts/failure.js';
 import { isHex } from '../../domain/ids.js';
-import { withDomainStorage, type GateOptions } from './gate.js';
+import type { GateOptions } from './gate-context.js';
+import { withDomainStorage } from './gate.js';
 import { openForVerification } from './snapshot.js';
 
 /** Brings one account's stores up to date and verifies everything in them. */

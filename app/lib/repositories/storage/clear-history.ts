@@ -5,7 +5,8 @@ import { createPace } from '../../host/pace.js';
 import { deleteHistory } from './clear-thread.js';
 import { storeJob, type Job } from './coordination.js';
 import { domainDB } from './domain-db.js';
-import { withDomainStorage, type GateOptions } from './gate.js';
+import type { GateOptions } from './gate-context.js';
+import { withDomainStorage } from './gate.js';
 import { statement, transaction } from './sqlite.js';
 
 interface ClearJob extends Job {

@@ -5,30 +5,9 @@ import { createPace } from '../../host/pace.js';
 import type { Domain } from '../../storage-migrations/sqlite/index.js';
 import { openCoordination } from './coordination.js';
 import { domainFile } from './files.js';
+import type { GateContext, GateOptions } from './gate-context.js';
 import { finished, openDomainFile, statement } from './sqlite.js';
 import { ensure, type OpenStores } from './upgrade/pass.js';
-
-export interface Progress {
-  phase: string;
-  domain?: string;
-  /** How much of the file is done, from 0 to 1. */
-  share?: number;
-}
-
-export interface GateOptions {
-  /** Recorded with every migration; the application's own version when absent. */
-  applicationVersion?: string;
-  /** Reads and checks every record and reference. */
-  verify?: boolean;
-  onProgress?: (progress: Progress) => void;
-}
-
-export interface GateContext {
-  readonly statePath: string;
-  /** The coordination file; it is closed with the gate. */
-  readonly control: Database;
-  readonly namespace_id: string;
-}
 
 const active = new Map<string, { context: GateContext; open: OpenStores }>();
 

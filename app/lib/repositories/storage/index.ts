@@ -3,7 +3,7 @@ export { clearStoredHistory, finishClearings, unfinishedClearings } from './clea
 export { advance, domainDB, get, meta, put, readDomain, rows } from './domain-db.js';
 export { domainFile } from './files.js';
 export { eventIsHidden, keepStoresOpen, withDomainStorage } from './gate.js';
-export type { GateContext, GateOptions, Progress } from './gate.js';
+export type { GateContext, GateOptions, Progress } from './gate-context.js';
 export { migrateAccountDomains, migrateDomains } from './accounts.js';
 export { deletion, inSlices, portionEnd, receiptDeletion } from './slices.js';
 export type { Portion } from './slices.js';

@@ -1,7 +1,8 @@
 import type { Database } from 'better-sqlite3';
 import type { Domain } from '../../storage-migrations/sqlite/index.js';
 import { domainFile } from './files.js';
-import { withDomainStorage, type GateOptions } from './gate.js';
+import type { GateOptions } from './gate-context.js';
+import { withDomainStorage } from './gate.js';
 import { openDomainFile } from './sqlite.js';
 import { attachOthers, findLostReference, verifyFiles, type DomainFiles } from './upgrade/verify.js';
 

@@ -8,8 +8,8 @@ import { parseJSON } from '../../../domain/json.js';
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
 import { presentProgram } from '../present-program.js';
-import type { Delivery, Road } from './driver.js';
 import { runFolder } from './executions.js';
+import type { Delivery, Road } from './road.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;

@@ -5,7 +5,7 @@ import type { ExecutionRecord } from '../../../contracts/runtimes/installation.j
 import { ensureCodexControlSocket } from '../codex-daemon.js';
 import { queueMessage, reachThread, withControlOf } from '../codex-runtime.js';
 import { createAgentCommands } from '../runtime-host.js';
-import type { Road } from './driver.js';
+import type { Road } from './road.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;

@@ -8,8 +8,8 @@ import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.j
 import { createHermesRuntime, goOn, type HermesConversation } from '../hermes-runtime.js';
 import { presentProgram } from '../present-program.js';
 import { createAgentCommands } from '../runtime-host.js';
-import type { Delivery, Road } from './driver.js';
 import { runFolder } from './executions.js';
+import type { Delivery, Road } from './road.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;

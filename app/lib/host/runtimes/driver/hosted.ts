@@ -11,8 +11,8 @@ import type {
 } from '../../../contracts/runtimes/installation.js';
 import type { Now } from '../../../contracts/time.js';
 import { findConversation } from './conversation.js';
-import type { Road } from './driver.js';
 import { quietStart } from './executions.js';
+import type { Road } from './road.js';
 
 interface Dependencies {
   now: Now;

@@ -11,7 +11,7 @@ import {
   type Domain,
 } from '../../../storage-migrations/sqlite/index.js';
 import { storeJob, versionOf, type Job } from '../coordination.js';
-import type { GateContext, Progress } from '../gate.js';
+import type { GateContext, Progress } from '../gate-context.js';
 import { transaction } from '../sqlite.js';
 import { backupsFolder, copyDatabase, fileDigest, flush, makeFolder } from './backups.js';
 import { recordStep } from './ledger.js';

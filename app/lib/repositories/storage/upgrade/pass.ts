@@ -12,7 +12,7 @@ import {
 } from '../../../storage-migrations/sqlite/index.js';
 import { readJob, storeJob, versionOf, type Job } from '../coordination.js';
 import { domainFile } from '../files.js';
-import type { GateContext, GateOptions } from '../gate.js';
+import type { GateContext, GateOptions } from '../gate-context.js';
 import { openDomainFile, statement, transaction } from '../sqlite.js';
 import { backupsFolder, copyDatabase, fileDigest, flush } from './backups.js';
 import { reachBaseline, type BaselineJob } from './baseline.js';

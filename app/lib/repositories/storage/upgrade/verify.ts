@@ -3,7 +3,7 @@ import { Failure } from '../../../contracts/failure.js';
 import { validateRecord } from '../../../data-contracts/index.js';
 import { domains, domainTables, type Domain } from '../../../storage-migrations/sqlite/index.js';
 import { versionOf } from '../coordination.js';
-import type { Progress } from '../gate.js';
+import type { Progress } from '../gate-context.js';
 
 /** From this version on the events file holds compact changes, read through the view. */
 const observationsOf = (events: Database) => (versionOf(events) >= 3 ? 'event_history' : 'event_observations');

@@ -5,7 +5,7 @@ import { codeOf, systemCode } from '../../../contracts/failure.js';
 import { domains } from '../../../storage-migrations/sqlite/index.js';
 import { accountStores, migrateAccountDomains, openAccountDomains } from '../accounts.js';
 import { domainFile } from '../files.js';
-import type { Progress } from '../gate.js';
+import type { Progress } from '../gate-context.js';
 import type { WorkerMessage } from './account-migration.js';
 
 /* The script of the process that `createAccountMigration` starts. */

@@ -1,0 +1,23 @@
+import type { Manifest } from '../../../contracts/profile.js';
+import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
+
+/** A delivery to a conversation that is there. */
+export interface Delivery {
+  manifest: Manifest;
+  conversation: SessionRecord;
+  reference: string;
+  message: string;
+}
+
+/** How one kind of conversation takes messages. */
+export interface Road {
+  /**
+   * Fails with a code unless the conversation can take a message now. Where the runtime is slow to ask, its records
+   * are enough unless it is `strict`.
+   */
+  check(manifest: Manifest, conversation: SessionRecord, strict: boolean): Promise<void>;
+  /** Hands the message over, at most once. A failure says that the runtime surely never got it. */
+  start(delivery: Delivery): Promise<void>;
+  /** Brings the record up to date, where the runtime's hooks don't. */
+  follow?(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord>;
+}
