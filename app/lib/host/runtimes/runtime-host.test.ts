@@ -8,3 +8,8 @@ test('what one agent is started with leaves the homes of others as they are', as
     'HERMES_HOME=/hermes',
   ]);
 });
+
+test('runs a program that was moved to another folder of the search path', async () => {
+  const run = createAgentCommands(() => ({ PATH: '/usr/bin:/bin' }), 'CODEX_HOME');
+  expect((await run('/moved/echo', ['Hello'], '/codex')).stdout).toBe('Hello\n');
+});

@@ -1,7 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { codexInstallation } from '../../../../../test/support/agents/installations.js';
+import { codexInstallation, openToOthers } from '../../../../../test/support/agents/installations.js';
 import type { InstallerOptions } from './installation.js';
 
 /** A Codex, and the accounts of a desktop that want to be set up in it. */
@@ -56,6 +57,15 @@ test('brings back hooks that got lost, also from a desktop that has moved', asyn
   expect(read().server.command).toBe('/moved/tavirn');
   expect(commandsIn(read().hooks)).toEqual(Array(6).fill(moved.hookCommand));
   expect(moved.installationId).toBe(first.installationId);
+});
+
+test('mends files that a backup has opened to others', async () => {
+  const { install } = await begin();
+  const first = await install('a');
+  const folders = [first.root!, first.pluginPath!];
+  execFileSync('chmod', ['-R', 'a+rX', ...folders]);
+  expect(await install('a', { previous: first, reuse: true })).toMatchObject({ installationId: first.installationId });
+  expect(folders.flatMap(openToOthers)).toEqual([]);
 });
 
 test("leaves somebody else's tool server alone, and undoes its hooks when Codex refuses ours", async () => {
