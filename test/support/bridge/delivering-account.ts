@@ -137,7 +137,7 @@ export function deliveringAccount(
       return names.map((name) => JSON.parse(readFileSync(join(agent, 'runs', name), 'utf8')) as Run);
     },
     /** "()()" when one began after the other had ended. */
-    order: () => readFileSync(join(agent, 'order'), 'utf8'),
+    order: () => (existsSync(join(agent, 'order')) ? readFileSync(join(agent, 'order'), 'utf8') : ''),
     /** While it holds, runs don't end; silent, they leave their receipt open. */
     set(mode: 'hold' | 'silent', on: boolean): void {
       if (on) writeFileSync(join(agent, mode), '');
