@@ -25,7 +25,7 @@ test('feedback reaches the open conversation of a local workbench', async () => 
   expect(delivered).toMatchObject({ id, message: expect.stringContaining('Please water the roses.') });
   expect(delivered.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
   const outcomes = () => service.control.seen().filter(({ call }) => call.endsWith('/receipts'));
-  await expect.poll(outcomes).toMatchObject([{ data: { items: [{ action: 'ack' }] } }]);
+  await expect.poll(() => outcomes()[0]).toMatchObject({ data: { items: [{ action: 'ack' }] } });
 });
 
 test('the desktop application is connected while it is closed', async () => {

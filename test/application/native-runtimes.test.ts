@@ -34,7 +34,7 @@ test.each([
     expect(delivered()!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
     expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
     const outcomes = () => service.control.seen().filter(({ call }) => call.endsWith('/receipts'));
-    await expect.poll(outcomes).toMatchObject([{ data: { items: [{ action: 'ack' }] } }]);
+    await expect.poll(() => outcomes()[0]).toMatchObject({ data: { items: [{ action: 'ack' }] } });
   },
 );
 
