@@ -63,9 +63,8 @@ test.runIf(process.platform === 'linux')('a package is unpacked, started, and up
   await application.press('Download and Update');
   const before = applicationsOn(place);
   await application.press('Install and restart');
-  const isNew = ({ id }: { id: number }) => !before.some((old) => old.id === id);
-  await expect.poll(() => applicationsOn(place).filter(isNew).length, { timeout: 60_000 }).toBe(1);
   await allEnded(before);
+  await expect.poll(() => applicationsOn(place).length, { timeout: 60_000 }).toBe(1);
   const [restarted] = applicationsOn(place);
   await expect.poll(() => existsSync(join(folder, 'data/agent.sock'))).toBe(true);
   process.kill(restarted!.id, 'SIGTERM');
