@@ -33,9 +33,9 @@ test('what is not there yet is an empty state', async () => {
   const { wrapper, store, scripted } = await mounted(HomeView, { state: 'quickstart' });
   const connections = { google: { connected: true } };
   scripted.answer('api', (endpoint: string) =>
-    endpoint === '/api/v1/state' ? { connections } : fail('not_available_yet'),
+    endpoint === '/api/v1/state' ? { connections } : fail('unknown_request'),
   );
-  scripted.answer('browserReviews', () => fail('not_available_yet'));
+  scripted.answer('browserReviews', () => fail('unknown_request'));
   scripted.update({ setupPrepared: true });
   await store.loadInitialState();
   await flushPromises();

@@ -19,7 +19,6 @@ export const accountErrors = {
   service_not_connected: '尚未连接服务。请先登录 Tavirn。',
   selected_service_or_space_changed: '连接状态刚刚更新，请刷新状态后重试。',
   not_found: '此功能当前不可用，请刷新状态或稍后重试。',
-  not_available_yet: 'Tavirn 的这一部分还没有做好。',
   desktop_update_required: '服务需要更新版本的 Tavirn。请更新客户端后重试。',
   unsupported_dispatch_version: '服务使用了这个版本还不支持的投递方式。请更新 Tavirn。',
   rate_limited: '请求过于频繁。请等几分钟再试。',

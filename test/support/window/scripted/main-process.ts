@@ -147,7 +147,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     async (...args: unknown[]) => {
       calls.push([name, ...args]);
       if (isChecking() && needsLogin.includes(name)) await new Promise<void>((goOn) => waiting.push(goOn));
-      const reply = answers.get(name) ?? (() => fail('not_available_yet'));
+      const reply = answers.get(name) ?? (() => fail('unknown_request'));
       try {
         return structuredClone(await reply(...args));
       } catch (error) {
