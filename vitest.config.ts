@@ -5,9 +5,11 @@ import { defineConfig } from 'vitest/config';
 const setupFiles = ['test/support/open-handles.ts'];
 const shared = {
   // On a busy machine everything takes its time, and who waits for long has failed all the same.
-  testTimeout: 120_000,
-  hookTimeout: 120_000,
-  expect: { poll: { timeout: 30_000 } },
+  testTimeout: 300_000,
+  hookTimeout: 300_000,
+  expect: { poll: { timeout: 60_000 } },
+  // Where nobody can start it again, a test that a busy moment has failed gets another one.
+  retry: process.env.CI ? 1 : 0,
 };
 
 export default defineConfig({

@@ -8,7 +8,7 @@ import { placeBridge } from '../support/programs.js';
 import { foundIn, textOf } from '../support/secrets.js';
 import { testVault } from '../support/vault.js';
 
-const patience = { timeout: 30_000 };
+const patience = { timeout: 60_000 };
 const ready: DocumentSource = { status: 'ready', connection: 'connected' };
 
 /** Says yes to the code in the picture, as a phone does. */

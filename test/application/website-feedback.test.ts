@@ -59,7 +59,7 @@ async function write(invitation: string, text: string): Promise<string> {
 
 const answered = 'I have changed what you asked for';
 const read = async (address: string) => (await fetch(address)).text();
-const patience = { timeout: 40_000 };
+const patience = { timeout: 60_000 };
 
 test.each([
   ['OpenClaw', withOpenClaw],

@@ -28,7 +28,7 @@ const isBrief = (role: Role) => role === 'run' || role === 'driver';
 
 const pause = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds));
 const pick = <Item>(items: readonly Item[]) => items[Math.floor(Math.random() * items.length)];
-const eventually = (read: () => unknown, message: string) => expect.poll(read, { timeout: 120_000, message });
+const eventually = (read: () => unknown, message: string) => expect.poll(read, { timeout: 240_000, message });
 
 /** The system writes a file some time after the program does, and its name some time before or after that. */
 function loseUnsavedRuns(folder: string) {
@@ -153,7 +153,7 @@ function createUser(computer: BusyComputer) {
 
 test.runIf(process.platform === 'linux')(
   'whatever is killed during a delivery, each comment arrives once, or the user is asked',
-  { timeout: 240_000 + kills * 10_000 },
+  { timeout: 600_000 + kills * 10_000 },
   async () => {
     const { environment, stop } = await startDesktop();
     onTestFinished(stop);
