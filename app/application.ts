@@ -89,7 +89,6 @@ export function createApplication(shell: Shell, surroundings = processSurroundin
     storage,
     artifacts,
     reception,
-    openclaw,
     ...later({
       runtimes: () => runtimes,
       router: () => router,

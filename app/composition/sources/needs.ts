@@ -2,14 +2,13 @@ import type { Capabilities } from '../../lib/contracts/account.js';
 import type { ProfileView } from '../../lib/contracts/profile.js';
 import type { Accounts } from '../account.js';
 import type { Artifacts } from '../artifacts.js';
-import type { Ground } from '../ground.js';
-import type { OpenClaw } from '../openclaw.js';
-import type { Reception } from '../reception.js';
-import type { Runtimes } from '../runtimes.js';
-import type { Storage } from '../storage.js';
 import type { Coordination } from '../coordination.js';
 import type { Desktop } from '../desktop.js';
+import type { Ground } from '../ground.js';
+import type { Reception } from '../reception.js';
 import type { Router } from '../router.js';
+import type { Runtimes } from '../runtimes.js';
+import type { Storage } from '../storage.js';
 
 /** What every source may build on; each picks from it. */
 export interface SourceNeeds {
@@ -18,7 +17,6 @@ export interface SourceNeeds {
   storage: Storage;
   artifacts: Artifacts;
   reception: Reception;
-  openclaw: OpenClaw;
   /** The account while its platforms may be watched, else null. */
   watched(): ProfileView | null;
   /** What watches the platforms while receiving runs. A change of one source stops them all. */

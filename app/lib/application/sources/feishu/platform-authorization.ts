@@ -358,5 +358,3 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
     },
   };
 }
-
-export type PlatformAuthorization = ReturnType<typeof createPlatformAuthorizationService>;

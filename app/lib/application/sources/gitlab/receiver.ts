@@ -210,8 +210,6 @@ export function createGitlabReceiver(deps: Dependencies) {
   };
 }
 
-export type GitlabReceiver = ReturnType<typeof createGitlabReceiver>;
-
 const identity = ({ key, deviceId, spaceId, accountId, baseURL, gitlab }: ProfileView) =>
   JSON.stringify([key, deviceId, spaceId, accountId, baseURL, gitlab]);
 
