@@ -38,7 +38,7 @@ const withoutEntries = new Set([
   // It puts its sentences together, so its own test looks them up.
   'app/lib/domain/events/event-presentation.ts',
   // For agents, who read them as they are.
-  'app/integrations/local-runtime-origin/executions.ts',
+  'app/lib/host/runtimes/protocol/executions.ts',
   'app/lib/domain/artifacts/origin-markers.ts',
   // Only Feishu and Lark show it.
   'app/lib/domain/sources/feishu/app-preset.ts',

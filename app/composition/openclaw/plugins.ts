@@ -1,5 +1,3 @@
-import type { RequestHandlers } from '../../window-bridge/registry.js';
-import { consumeProof, toolArguments } from '../../integrations/local-runtime-origin/binding.js';
 import { createPluginCommands, pluginEndpoints } from '../../lib/application/openclaw/plugin-commands.js';
 import { createPluginDiagnostics, type PluginEventInput } from '../../lib/application/openclaw/plugin-diagnostics.js';
 import { createRulesService, type RulesService } from '../../lib/application/openclaw/rules.js';
@@ -14,6 +12,8 @@ import { pluginError } from '../../lib/domain/openclaw/plugin-errors.js';
 import { connectionKinds } from '../../lib/domain/runtimes/agent-connections.js';
 import { listenPluginSocket, type PluginServer } from '../../lib/host/openclaw/plugin-socket.js';
 import { readRules, writeRules } from '../../lib/host/openclaw/rules-file.js';
+import { consumeProof, toolArguments } from '../../lib/host/runtimes/protocol/proofs.js';
+import type { RequestHandlers } from '../../window-bridge/registry.js';
 import type { Accounts } from '../account.js';
 import type { Artifacts } from '../artifacts.js';
 import type { Ground } from '../ground.js';

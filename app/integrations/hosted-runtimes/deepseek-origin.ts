@@ -2,7 +2,9 @@ import { join } from 'node:path';
 import { Failure } from '../../lib/contracts/failure.js';
 import type { NativeContext, SessionRecord, Tool } from '../../lib/contracts/runtimes/installation.js';
 import { createSerialQueue } from '../../lib/domain/serial-queue.js';
-import { callTool, sessionFile, toolArguments, writePrivate } from '../local-runtime-origin/binding.js';
+import { sessionFile } from '../../lib/host/runtimes/protocol/connection.js';
+import { writePrivate } from '../../lib/host/runtimes/protocol/private-files.js';
+import { callTool, toolArguments } from '../../lib/host/runtimes/protocol/proofs.js';
 import { deepSeekDelivery, isInLog, type LogEntry } from './deepseek-delivery.js';
 import { parametersOf } from './tools.js';
 import {

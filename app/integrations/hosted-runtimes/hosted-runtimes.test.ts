@@ -7,7 +7,8 @@ import { expect, test } from 'vitest';
 import { dshInstallation, openCodeInstallation } from '../../../test/support/agents/installations.js';
 import type { Manifest } from '../../lib/contracts/profile.js';
 import { createRuntimeDriver } from '../../lib/host/runtimes/driver/driver.js';
-import { readPrivate, sessionFile } from '../local-runtime-origin/binding.js';
+import { sessionFile } from '../../lib/host/runtimes/protocol/connection.js';
+import { readPrivate } from '../../lib/host/runtimes/protocol/private-files.js';
 
 const bind = 'Look after https://github.com/ann/garden/pull/7';
 const reference = '1'.repeat(64);

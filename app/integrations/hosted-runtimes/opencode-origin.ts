@@ -3,7 +3,9 @@ import { Failure } from '../../lib/contracts/failure.js';
 import type { NativeContext, SessionRecord, Tool } from '../../lib/contracts/runtimes/installation.js';
 import { sha256 } from '../../lib/domain/facts.js';
 import { createSerialQueue } from '../../lib/domain/serial-queue.js';
-import { callTool, sessionFile, toolArguments, writePrivate } from '../local-runtime-origin/binding.js';
+import { sessionFile } from '../../lib/host/runtimes/protocol/connection.js';
+import { writePrivate } from '../../lib/host/runtimes/protocol/private-files.js';
+import { callTool, toolArguments } from '../../lib/host/runtimes/protocol/proofs.js';
 import {
   enqueueOpenCode,
   messageIdOf,

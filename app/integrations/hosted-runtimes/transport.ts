@@ -9,7 +9,8 @@ import type {
   SessionRecord,
 } from '../../lib/contracts/runtimes/installation.js';
 import { isHex } from '../../lib/domain/ids.js';
-import { localRequest, readConfig, readPrivate, sessionFile, writePrivate } from '../local-runtime-origin/binding.js';
+import { localRequest, readConfig, sessionFile } from '../../lib/host/runtimes/protocol/connection.js';
+import { readPrivate, writePrivate } from '../../lib/host/runtimes/protocol/private-files.js';
 
 /**
  * The way into conversations that live inside a running application: a small server in its process, for the desktop

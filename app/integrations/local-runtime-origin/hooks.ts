@@ -8,10 +8,10 @@ import type {
   Tool,
 } from '../../lib/contracts/runtimes/installation.js';
 import { sha256 } from '../../lib/domain/facts.js';
+import { changeExecution, referenceIn } from '../../lib/host/runtimes/protocol/executions.js';
+import { agentProcesses, birthOf } from '../../lib/host/runtimes/protocol/processes.js';
 import { changePrivate, localRequest, sessionsFolder, toolArguments } from './binding.js';
-import { changeExecution, referenceIn } from './executions.js';
 import { ownTool, type HookEvent } from './hook-run.js';
-import { agentProcesses, birthOf } from './processes.js';
 import { dropTickets, writeTicket } from './tickets.js';
 import { rulesMessage } from './words.js';
 

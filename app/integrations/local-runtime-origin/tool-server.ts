@@ -2,9 +2,9 @@ import { createInterface } from 'node:readline';
 import { codeOf, Failure } from '../../lib/contracts/failure.js';
 import type { Tool } from '../../lib/contracts/runtimes/installation.js';
 import { parseJSON } from '../../lib/domain/json.js';
+import { agentProcesses } from '../../lib/host/runtimes/protocol/processes.js';
 import { callTool, readConfig, toolArguments } from './binding.js';
 import { version } from './package.json';
-import { agentProcesses } from './processes.js';
 import { takeTicket } from './tickets.js';
 import { tools, toolSources } from './words.js';
 

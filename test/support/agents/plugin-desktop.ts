@@ -2,7 +2,7 @@ import type { Manifest } from '../../../app/lib/contracts/profile.js';
 import { createServer } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
-import { consumeProof } from '../../../app/integrations/local-runtime-origin/binding.js';
+import { consumeProof } from '../../../app/lib/host/runtimes/protocol/proofs.js';
 import { connectionKinds } from '../../../app/lib/domain/runtimes/agent-connections.js';
 
 /** A call as the desktop hears it, with the conversation that its proof names. */

@@ -2,8 +2,9 @@ import { mkdirSync, readdirSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
-import { sessionFile, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { removeOldFiles } from './old-files.js';
+import { sessionFile } from './protocol/connection.js';
+import { writePrivate } from './protocol/private-files.js';
 
 test('what calls, deliveries and conversations leave behind goes when nobody can need it any more', async () => {
   const root = temporaryFolder();

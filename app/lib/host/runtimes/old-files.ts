@@ -1,10 +1,11 @@
 import { lstat, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readPrivate, sessionFile } from '../../../integrations/local-runtime-origin/binding.js';
 import type { Manifest } from '../../contracts/profile.js';
 import type { SessionRecord } from '../../contracts/runtimes/installation.js';
 import type { Now } from '../../contracts/time.js';
 import { unlessMissing } from '../files.js';
+import { sessionFile } from './protocol/connection.js';
+import { readPrivate } from './protocol/private-files.js';
 
 const day = 24 * 60 * 60 * 1000;
 

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import { writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import type { Manifest } from '../../contracts/profile.js';
 import { runCommand as run, type CommandOutput } from '../commands.js';
 import { assertSocketPath } from '../openclaw/plugin-socket.js';
 import { presentProgram } from './present-program.js';
+import { writePrivate } from './protocol/private-files.js';
 import type { InstallerOptions } from './setup/installation.js';
 
 interface Dependencies {

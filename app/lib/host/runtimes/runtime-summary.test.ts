@@ -2,10 +2,11 @@ import { chmodSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
-import { sessionFile, writePrivate } from '../../../integrations/local-runtime-origin/binding.js';
 import { Failure } from '../../contracts/failure.js';
 import type { RuntimeManifest } from '../../contracts/profile.js';
 import { sha256 } from '../../domain/facts.js';
+import { sessionFile } from './protocol/connection.js';
+import { writePrivate } from './protocol/private-files.js';
 import { createRuntimeSummary } from './runtime-summary.js';
 
 /** An installation with three conversations in terminals and one in Claude Desktop. */

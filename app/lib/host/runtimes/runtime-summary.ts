@@ -1,6 +1,4 @@
 import { join } from 'node:path';
-import { readConfig, readPrivate } from '../../../integrations/local-runtime-origin/binding.js';
-import { executionFile } from '../../../integrations/local-runtime-origin/executions.js';
 import type { LatestExecution, RuntimeRow } from '../../contracts/desktop-status.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Manifest, ProfileView } from '../../contracts/profile.js';
@@ -12,6 +10,9 @@ import { connectionAllows, connectionRows } from '../../domain/runtimes/agent-co
 import { hasHooks } from '../../domain/runtimes/hook-settings.js';
 import { createReachableSessions } from './conversations/reachable-sessions.js';
 import { createSessionFiles } from './conversations/session-files.js';
+import { readConfig } from './protocol/connection.js';
+import { executionFile } from './protocol/executions.js';
+import { readPrivate } from './protocol/private-files.js';
 import { readNativeFile, settingsIn } from './setup/native-files.js';
 import { isRegularFile, pluginFolder } from './setup/plugin-version.js';
 

@@ -1,10 +1,11 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { readPrivate, sessionsFolder } from '../../../../integrations/local-runtime-origin/binding.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ConnectionKind } from '../../../contracts/runtimes/connections.js';
 import type { NativeContext, SessionRecord } from '../../../contracts/runtimes/installation.js';
 import { unlessMissing } from '../../files.js';
+import { sessionsFolder } from '../protocol/connection.js';
+import { readPrivate } from '../protocol/private-files.js';
 
 /** Resolves when the conversation can take a message now. */
 type CheckRuntime = (manifest: Manifest, context: NativeContext) => Promise<unknown>;

@@ -1,10 +1,10 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { SessionRecord } from '../../../contracts/runtimes/installation.js';
 import type { Now } from '../../../contracts/time.js';
 import { unlessMissing } from '../../files.js';
+import { readPrivate } from '../protocol/private-files.js';
 
 interface Folder {
   changed: number;

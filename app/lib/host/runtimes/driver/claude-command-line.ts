@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { changeExecution } from '../../../../integrations/local-runtime-origin/executions.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
@@ -8,6 +7,7 @@ import { parseJSON } from '../../../domain/json.js';
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
 import { presentProgram } from '../present-program.js';
+import { changeExecution } from '../protocol/executions.js';
 import { runFolder } from './executions.js';
 import type { Delivery, Road } from './road.js';
 

@@ -1,7 +1,7 @@
 import { createConnection } from 'node:net';
-import { markedMessage } from '../../../../integrations/local-runtime-origin/executions.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { SessionRecord } from '../../../contracts/runtimes/installation.js';
+import { markedMessage } from '../protocol/executions.js';
 import type { Delivery, Road } from './road.js';
 
 const connectLimit = 1000;

@@ -7,11 +7,12 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { claudeInstallation } from '../../../../../test/support/agents/installations.js';
 import { executable } from '../../../../../test/support/executables.js';
-import { changePrivate, readPrivate, sessionFile } from '../../../../integrations/local-runtime-origin/binding.js';
-import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
-import { birthOf } from '../../../../integrations/local-runtime-origin/processes.js';
 import { codeOf } from '../../../contracts/failure.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
+import { sessionFile } from '../protocol/connection.js';
+import { executionFile } from '../protocol/executions.js';
+import { changePrivate, readPrivate } from '../protocol/private-files.js';
+import { birthOf } from '../protocol/processes.js';
 import { claudeDesktop } from './claude-desktop.js';
 import { createRuntimeDriver } from './driver.js';
 

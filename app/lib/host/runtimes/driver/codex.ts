@@ -1,9 +1,9 @@
 import { isLoaded, readThread, type CodexTurn } from '../../../../integrations/local-runtime-origin/codex-control.js';
-import { changeExecution, markedMessage } from '../../../../integrations/local-runtime-origin/executions.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord } from '../../../contracts/runtimes/installation.js';
 import { ensureCodexControlSocket } from '../codex-daemon.js';
 import { queueMessage, reachThread, withControlOf } from '../codex-runtime.js';
+import { changeExecution, markedMessage } from '../protocol/executions.js';
 import { createAgentCommands } from '../runtime-host.js';
 import type { Road } from './road.js';
 

@@ -1,12 +1,13 @@
 import { join } from 'node:path';
-import { readConfig, readPrivate, sessionsFolder } from '../../../../integrations/local-runtime-origin/binding.js';
-import { birthOf } from '../../../../integrations/local-runtime-origin/processes.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { SessionRecord } from '../../../contracts/runtimes/installation.js';
 import type { WorkContext } from '../../../data-contracts/index.js';
 import { sha256 } from '../../../domain/facts.js';
 import { unlessMissing } from '../../files.js';
+import { readConfig, sessionsFolder } from '../protocol/connection.js';
+import { readPrivate } from '../protocol/private-files.js';
+import { birthOf } from '../protocol/processes.js';
 
 /** What the runtime has told of a conversation, provided that it still belongs to this installation. */
 export async function findConversation(manifest: Manifest, context: WorkContext): Promise<SessionRecord> {

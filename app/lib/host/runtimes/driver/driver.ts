@@ -1,5 +1,4 @@
 import { rm } from 'node:fs/promises';
-import { changeExecution, executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
@@ -7,6 +6,7 @@ import type { DriverAnswer, DriverInput } from '../../../contracts/runtimes/runt
 import type { Now } from '../../../contracts/time.js';
 import type { WorkContext } from '../../../data-contracts/index.js';
 import { sha256 } from '../../../domain/facts.js';
+import { changeExecution, executionFile } from '../protocol/executions.js';
 import { createClaudeCommandLine } from './claude-command-line.js';
 import { claudeDesktop } from './claude-desktop.js';
 import { createCodex } from './codex.js';

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { readPrivate, writePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
-import { executionFile } from '../../../../integrations/local-runtime-origin/executions.js';
 import { systemCode } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, NativeContext } from '../../../contracts/runtimes/installation.js';
 import type { DriverAnswer } from '../../../contracts/runtimes/runtime-driver.js';
 import { unlessMissing } from '../../files.js';
+import { executionFile } from '../protocol/executions.js';
+import { readPrivate, writePrivate } from '../protocol/private-files.js';
 
 export const readExecution = (root: string, reference: string): Promise<ExecutionRecord | null> =>
   unlessMissing(readPrivate<ExecutionRecord>(executionFile(root, reference)));

@@ -1,5 +1,3 @@
-import { changePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
-import { executionFile, markedMessage } from '../../../../integrations/local-runtime-origin/executions.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
@@ -7,6 +5,8 @@ import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
 import { createHermesRuntime, goOn, type HermesConversation } from '../hermes-runtime.js';
 import { presentProgram } from '../present-program.js';
+import { executionFile, markedMessage } from '../protocol/executions.js';
+import { changePrivate } from '../protocol/private-files.js';
 import { createAgentCommands } from '../runtime-host.js';
 import { runFolder } from './executions.js';
 import type { Delivery, Road } from './road.js';

@@ -1,7 +1,5 @@
 import { join } from 'node:path';
 import type { HostAction, HostAnswer } from '../../../../integrations/hosted-runtimes/transport.js';
-import { localRequest, readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
-import { changeExecution } from '../../../../integrations/local-runtime-origin/executions.js';
 import { codeOf, Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type {
@@ -10,6 +8,9 @@ import type {
   SessionRecord,
 } from '../../../contracts/runtimes/installation.js';
 import type { Now } from '../../../contracts/time.js';
+import { localRequest } from '../protocol/connection.js';
+import { changeExecution } from '../protocol/executions.js';
+import { readPrivate } from '../protocol/private-files.js';
 import { findConversation } from './conversation.js';
 import { quietStart } from './executions.js';
 import type { Road } from './road.js';

@@ -1,9 +1,9 @@
 import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
-import { readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { codeOf, Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import { scriptModeVariable, type DriverAnswer, type DriverInput } from '../../../contracts/runtimes/runtime-driver.js';
+import { readPrivate } from '../protocol/private-files.js';
 import { createRuntimeDriver } from './driver.js';
 
 /** One step for the Bridge: `<command> <manifest.json>`, the input on standard input, one JSON line back. */

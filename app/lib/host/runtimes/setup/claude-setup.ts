@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { readPrivate, writePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest, RuntimeManifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
@@ -16,6 +15,8 @@ import {
   type NativeSettings,
   type ToolServerEntry,
 } from '../../../domain/runtimes/hook-settings.js';
+import { createDatabaseMemory } from '../../database-memory.js';
+import { readPrivate, writePrivate } from '../protocol/private-files.js';
 import {
   closeToOthers,
   copyPrivately,
@@ -26,7 +27,6 @@ import {
   rootOf,
   type InstallerOptions,
 } from './installation.js';
-import { createDatabaseMemory } from '../../database-memory.js';
 import { assertUnchanged, readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from './native-files.js';
 
 interface Dependencies {

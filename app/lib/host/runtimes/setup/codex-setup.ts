@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { readPrivate, writePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { codeOf, Failure } from '../../../contracts/failure.js';
 import type { Manifest, RuntimeManifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
@@ -10,6 +9,7 @@ import { commandLine, withHooks, type NativeSettings } from '../../../domain/run
 import { supportsVersion } from '../../../domain/version.js';
 import { CommandError } from '../../commands.js';
 import { isSocketPath, prepareCodexDaemon } from '../codex-daemon.js';
+import { readPrivate, writePrivate } from '../protocol/private-files.js';
 import type { RunAgentCommand } from '../runtime-host.js';
 import {
   closeToOthers,

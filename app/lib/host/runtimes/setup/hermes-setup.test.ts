@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { hermesInstallation, hermesPlugin, openToOthers } from '../../../../../test/support/agents/installations.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
-import { readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import type { Manifest } from '../../../contracts/profile.js';
+import { readPrivate } from '../protocol/private-files.js';
 
 let data: string;
 let home: string;

@@ -1,13 +1,14 @@
 import { lstat, mkdir, mkdtemp, realpath, rename, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { readConfig, readPrivate, writePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
 import { supportsVersion } from '../../../domain/version.js';
 import { unlessMissing } from '../../files.js';
 import { enablePlugin } from '../hermes-runtime.js';
+import { readConfig } from '../protocol/connection.js';
+import { readPrivate, writePrivate } from '../protocol/private-files.js';
 import type { RunAgentCommand } from '../runtime-host.js';
 import {
   closeToOthers,

@@ -2,13 +2,14 @@ import { mkdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { openCodeVersions } from '../../../../integrations/hosted-runtimes/opencode-session.js';
-import { readConfig, writePrivate } from '../../../../integrations/local-runtime-origin/binding.js';
-import { birthOf } from '../../../../integrations/local-runtime-origin/processes.js';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
 import { quoted } from '../../../domain/runtimes/hook-settings.js';
 import { atomicFile, readIfPresent, unlessMissing } from '../../files.js';
+import { readConfig } from '../protocol/connection.js';
+import { writePrivate } from '../protocol/private-files.js';
+import { birthOf } from '../protocol/processes.js';
 import {
   closeToOthers,
   copyPrivately,

@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { chmod, copyFile, lstat, mkdir, readdir, realpath, rename, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { readConfig, readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
 import { sha256 } from '../../../domain/facts.js';
 import { isHex } from '../../../domain/ids.js';
 import { unlessMissing } from '../../files.js';
+import { readConfig } from '../protocol/connection.js';
+import { readPrivate } from '../protocol/private-files.js';
 
 /** What every installer gets. */
 export interface InstallerOptions {

@@ -1,6 +1,5 @@
 import { cp, lstat, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { readPrivate } from '../../../../integrations/local-runtime-origin/binding.js';
 import { Failure, systemCode } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import { sha256 } from '../../../domain/facts.js';
@@ -14,6 +13,7 @@ import {
 import { isNewer, isVersion } from '../../../domain/version.js';
 import { unlessMissing } from '../../files.js';
 import { readRegularFile } from '../../openclaw/setup/plugin-plan.js';
+import { readPrivate } from '../protocol/private-files.js';
 import { copyPrivately } from './installation.js';
 import { pluginFolder } from './plugin-version.js';
 

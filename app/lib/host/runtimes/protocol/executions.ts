@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import type { ExecutionRecord } from '../../lib/contracts/runtimes/installation.js';
-import { isHex } from '../../lib/domain/ids.js';
-import { changePrivate } from './binding.js';
+import type { ExecutionRecord } from '../../../contracts/runtimes/installation.js';
+import { isHex } from '../../../domain/ids.js';
+import { changePrivate } from './private-files.js';
 
 const mark = 'Tavirn 执行引用：tavirn-execution:v1:';
 

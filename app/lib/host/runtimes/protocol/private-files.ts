@@ -2,8 +2,8 @@ import { constants } from 'node:fs';
 import { mkdir, open, rename, rm, rmdir, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { Failure, systemCode } from '../../lib/contracts/failure.js';
-import { atomicFile, unlessMissing } from '../../lib/host/files.js';
+import { Failure, systemCode } from '../../../contracts/failure.js';
+import { atomicFile, unlessMissing } from '../../files.js';
 
 const largest = 1_048_576;
 const othersMay = 0o077;
