@@ -1,3 +1,4 @@
+import { agentFacts } from '../../app/lib/domain/runtimes/agents.js';
 import type { Agents } from '../agents/agents.js';
 import type { Details, Order, Outcome } from '../agents/agent.js';
 import type { Say } from '../desktop/status-lines.js';
@@ -22,8 +23,6 @@ interface Follower {
   observe(reason?: string): void;
 }
 
-const askForPermission = new Set(['codex', 'claude-code']);
-
 export const moduleOf = ({ work_context }: Target) => work_context?.runtime ?? 'openclaw';
 
 /** Hands work over, or finds what was handed over, and tells the desktop how it goes on. */
@@ -33,7 +32,7 @@ export function createFollower({ agents, say }: { agents: Pick<Agents, 'of'>; sa
     const about = { module, task_id: task };
     const tellPermission = (status: 'waiting' | 'review') => {
       const line = { module: 'native-approval', runtime: module, status, batch_id: order.batch };
-      if (askForPermission.has(module)) say(line);
+      if (agentFacts(module)?.hasHooks) say(line);
     };
 
     const started = performance.now();

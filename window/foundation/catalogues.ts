@@ -1,5 +1,6 @@
 import type { ConnectionsState } from '../../app/lib/contracts/sources/connections-state.js';
 import { eventPlatformName } from '../../app/lib/domain/events/event-presentation.js';
+import { agents } from '../../app/lib/domain/runtimes/agents.js';
 import { appLogo } from '../assets/logo.js';
 
 export interface CatalogEntry {
@@ -81,11 +82,7 @@ export const sourcePlatforms: readonly CatalogEntry[] = [
 /** The agents that keep conversations, by runtime. */
 export const runtimeNames: ReadonlyMap<string, string> = new Map([
   ['openclaw', 'OpenClaw'],
-  ['claude-code', 'Claude Code'],
-  ['codex', 'Codex'],
-  ['hermes', 'Hermes'],
-  ['deepseek-harness', 'DeepSeek Harness'],
-  ['opencode', 'OpenCode'],
+  ...Object.entries(agents).map(([id, { name }]) => [id, name] as const),
 ]);
 
 export const runtimeName = (runtime: string) => runtimeNames.get(runtime) ?? runtime;

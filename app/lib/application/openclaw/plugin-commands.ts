@@ -4,7 +4,8 @@ import type { OperationCoordinator } from '../../contracts/operations.js';
 import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { WorkContext } from '../../data-contracts/index.js';
 import { isRecord } from '../../domain/json.js';
-import { connectionAllows, connectionId, connectionKinds } from '../../domain/runtimes/agent-connections.js';
+import { connectionAllows, connectionId } from '../../domain/runtimes/agent-connections.js';
+import { agentFacts, isNativeRuntime } from '../../domain/runtimes/agents.js';
 import type { NativeConnection } from '../runtimes/connection-verification.js';
 import type { PluginEventInput } from './plugin-diagnostics.js';
 import type { RulesService } from './rules.js';
@@ -72,12 +73,12 @@ export function createPluginCommands(deps: Dependencies) {
       manifest &&
       (manifest.enabled || endpoint === '/runtime/reply') &&
       manifest.installationId === body.installationId &&
-      connectionKinds(manifest.runtime).length > 0 &&
+      isNativeRuntime(manifest.runtime) &&
       isFor(owner, body);
     if (!usable) throw new Failure('runtime_instance_unavailable');
 
     if (endpoint === '/runtime/policy') {
-      if (manifest.runtime === 'codex' || manifest.runtime === 'claude-code') deps.changed();
+      if (agentFacts(manifest.runtime)?.hasHooks) deps.changed();
       return rules.query({ local: true });
     }
     const tool: Tool = endpoint === '/runtime/origin' ? 'origin' : 'reply';

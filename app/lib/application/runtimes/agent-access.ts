@@ -3,7 +3,7 @@ import type { RuntimeRow } from '../../contracts/desktop-status.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Frozen, IntegrationRecord, ProfileView } from '../../contracts/profile.js';
 import { latestRecord } from '../../domain/openclaw/integration.js';
-import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
+import { isNativeRuntime } from '../../domain/runtimes/agents.js';
 import { receivingAgents, type ReceivingAgents } from '../../domain/runtimes/receiving-agents.js';
 import { createConnectionVerification } from './connection-verification.js';
 import { createReceiverChanges, type ChangeContext, type ReceiverChangesDependencies } from './receiver-changes.js';
@@ -93,7 +93,7 @@ export function createAgentAccess(deps: Dependencies) {
     },
 
     async setAccess(owner: ProfileView, { runtime, enabled }: { runtime?: unknown; enabled?: unknown }) {
-      const known = typeof runtime === 'string' && (runtime === 'openclaw' || connectionKinds(runtime).length > 0);
+      const known = runtime === 'openclaw' || isNativeRuntime(runtime);
       if (typeof enabled !== 'boolean' || !known) throw new Failure('invalid_runtime_action');
       if (changes.blocked() || openclaw.operation()?.running) throw new Failure('connection_operation_in_progress');
       const { integration, runtimes = {} } = owner;

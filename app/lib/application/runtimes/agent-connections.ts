@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import type { ConnectionAnswers, StartedTest, TestStatus } from '../../contracts/runtimes/connections.js';
 import type { Now, Timers } from '../../contracts/time.js';
-import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
+import { isNativeRuntime } from '../../domain/runtimes/agents.js';
 import {
   belongsTo,
   connectionCheckLifetime,
@@ -155,7 +155,7 @@ export function createAgentConnections({ capture, openClaw, native, changed, now
       const context = capture();
       const { runtime, action } = request;
       const isOpenClaw = runtime === 'openclaw';
-      if (!isOpenClaw && connectionKinds(runtime).length === 0) throw new Failure('invalid_runtime_action');
+      if (!isOpenClaw && !isNativeRuntime(runtime)) throw new Failure('invalid_runtime_action');
       context.assertCurrent();
       const source = isOpenClaw ? openClaw : native;
 

@@ -6,6 +6,7 @@ import type { CheckStatus, ConnectionKind, StartedCheck } from '../../contracts/
 import type { Now, Timers } from '../../contracts/time.js';
 import { form, uuid } from '../../domain/ids.js';
 import { connectionAllows, resolveConnection } from '../../domain/runtimes/agent-connections.js';
+import { agentFacts } from '../../domain/runtimes/agents.js';
 import {
   belongsTo,
   connectionCheckLifetime,
@@ -133,7 +134,7 @@ export function createConnectionCheck(deps: Dependencies) {
     replace(context, connectionId);
     const testId = newId();
     const expiresAt = now() + connectionCheckLifetime;
-    const roundTrip = runtime === 'codex' && kind === 'desktop';
+    const roundTrip = kind !== undefined && agentFacts(runtime)?.provenByMessage === kind;
     const status = 'pending';
     checks.set(testId, { ...ownerOf(context), runtime, connectionId, installationId, expiresAt, status, roundTrip });
     expiry.schedule();

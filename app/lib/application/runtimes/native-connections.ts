@@ -13,6 +13,7 @@ import {
   withConnection,
   withConnectionsSeen,
 } from '../../domain/runtimes/agent-connections.js';
+import { agentFacts } from '../../domain/runtimes/agents.js';
 import type { ConnectionCandidate } from '../../host/runtimes/connection-scan.js';
 import type { AgentAccess } from './agent-access.js';
 import type { ConnectionsContext, ConnectionSource, Conversation } from './connection-sources.js';
@@ -61,6 +62,7 @@ export function createNativeConnections(deps: Dependencies): ConnectionSource {
     list,
 
     async scan(context, runtime) {
+      const { pluginPerVersion } = agentFacts(runtime)!;
       const candidates = await find(context, runtime);
       const listed = new Set((await list(context, runtime)).map((row) => row.connectionId));
       const manifests = Object.values(context.current().runtimes ?? {});
@@ -68,7 +70,7 @@ export function createNativeConnections(deps: Dependencies): ConnectionSource {
         const { id, kind, version, profile, launchRequired } = candidate;
         const manifest = manifests.find((saved) => isSame(saved, candidate));
         const installed = manifest !== undefined && listed.has(connectionId(manifest.instanceId ?? '', kind));
-        const refreshRequired = installed && runtime === 'opencode' && manifest.version !== version;
+        const refreshRequired = installed && pluginPerVersion === true && manifest.version !== version;
         return { id, kind, version, profile, installed, launchRequired, refreshRequired };
       });
     },

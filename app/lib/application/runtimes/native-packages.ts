@@ -2,7 +2,8 @@ import type { PluginRegistry } from '../../clients/openclaw/plugin-registry.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import type { Manifest } from '../../contracts/profile.js';
 import type { ReleaseCandidate, ReleaseStatus } from '../../contracts/runtimes/plugin-releases.js';
-import { isCompatible, isPackage, packageOf } from '../../domain/runtimes/plugin-packages.js';
+import { agentFacts } from '../../domain/runtimes/agents.js';
+import { isCompatible, isPackage } from '../../domain/runtimes/plugin-packages.js';
 import { isNewer, isVersion, supportsVersion } from '../../domain/version.js';
 import type { PluginReleases } from '../../host/runtimes/setup/plugin-releases.js';
 
@@ -11,12 +12,6 @@ interface Dependencies {
   /** Null until the packages' names in the registry belong to us: anybody could publish under them. */
   registry: Pick<PluginRegistry, 'registryMetadata' | 'registryURL' | 'downloadNpmPlugin'> | null;
 }
-
-/** The first plugins that can answer a connection check. */
-const firstWithChecks = new Map([
-  ['codex', { version: '0.1.10', otherwise: 'codex_connection_check_upgrade_required' }],
-  ['hermes', { version: '0.1.8', otherwise: 'hermes_connection_check_upgrade_required' }],
-]);
 
 const integrityForm = /^sha512-[A-Za-z\d+/]{86}==$/;
 
@@ -33,7 +28,7 @@ export function createNativePackages({ releases, registry }: Dependencies) {
     tag: string,
     desktopVersion: string,
   ): Promise<ReleaseCandidate | undefined> {
-    const of = packageOf(runtime)!;
+    const of = agentFacts(runtime)!.plugin!;
     const metadata = await registry!.registryMetadata(of.name, tag, { missing: true });
     if (metadata === undefined) return undefined;
     const { integrity, tarball } = metadata?.dist ?? {};
@@ -52,7 +47,7 @@ export function createNativePackages({ releases, registry }: Dependencies) {
   }
 
   async function check(manifest: Manifest, desktopVersion: string): Promise<ReleaseStatus> {
-    const of = packageOf(manifest.runtime);
+    const of = agentFacts(manifest.runtime)?.plugin;
     if (!of) return { status: 'current' };
     const installed = await releases.installedVersion(manifest);
     if (!installed) throw new Failure('runtime_identity_unavailable');
@@ -79,7 +74,7 @@ export function createNativePackages({ releases, registry }: Dependencies) {
 
     /** Gives the folder of the verified release. */
     async stage(manifest: Manifest, desktopVersion: string, candidate?: ReleaseCandidate): Promise<string> {
-      const of = packageOf(manifest.runtime);
+      const of = agentFacts(manifest.runtime)?.plugin;
       if (!of) throw new Failure('runtime_instance_unavailable');
       if (!candidate?.compatible || !isVersion(candidate.version)) throw new Failure('plugin_host_update_required');
       const verify = (folder: string) => releases.readPlan(folder, of, desktopVersion);
@@ -99,9 +94,10 @@ export function createNativePackages({ releases, registry }: Dependencies) {
 
     /** Fails unless the installed plugin knows what a connection check is. */
     async ensureConnectionCheck(manifest: Manifest): Promise<void> {
-      const first = firstWithChecks.get(manifest.runtime);
-      if (!first || supportsVersion(await releases.installedVersion(manifest), first.version)) return;
-      throw new Failure(first.otherwise);
+      const { runtime } = manifest;
+      const first = agentFacts(runtime)?.checksSince;
+      if (!first || supportsVersion(await releases.installedVersion(manifest), first)) return;
+      throw new Failure(`${runtime}_connection_check_upgrade_required`);
     },
   };
 }

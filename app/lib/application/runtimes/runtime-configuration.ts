@@ -4,7 +4,7 @@ import { Failure } from '../../contracts/failure.js';
 import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { RuntimeAnswers } from '../../contracts/runtimes/connections.js';
 import type { NativeUpdatePlan } from '../../contracts/runtimes/plugin-releases.js';
-import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
+import { isNativeRuntime } from '../../domain/runtimes/agents.js';
 import type { RuntimeHost } from '../../host/runtimes/runtime-host.js';
 import type { InstallerOptions } from '../../host/runtimes/setup/installation.js';
 import type { AgentAccess } from './agent-access.js';
@@ -172,7 +172,7 @@ export function createRuntimeConfigurationService(deps: RuntimeConfigurationDepe
       context.assertCurrent();
       if (!request) return rows(context);
       if (action === 'set-access') return access.setAccess(deps.account.require(), request);
-      if (typeof runtime !== 'string' || !connectionKinds(runtime).length) throw new Failure('invalid_runtime_action');
+      if (!isNativeRuntime(runtime)) throw new Failure('invalid_runtime_action');
       return reads.has(action) ? read(context, request) : change(context, request);
     },
   };

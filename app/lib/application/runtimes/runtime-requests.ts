@@ -1,6 +1,7 @@
 import type { AccountContext } from '../../contracts/account.js';
 import { codeOf, Failure, systemCode } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
+import { agentFacts } from '../../domain/runtimes/agents.js';
 import { changes, installs, type RuntimeRequest } from './runtime-configuration.js';
 
 interface Dependencies {
@@ -46,9 +47,10 @@ export function createRuntimeRequests(deps: Dependencies) {
     try {
       answer = await configuration.execute(request, selected);
     } catch (error) {
-      if (runtime !== 'codex' || !installs.has(action)) throw error;
+      const { name, failsObscurely } = agentFacts(runtime) ?? {};
+      if (!failsObscurely || !installs.has(action)) throw error;
       const reason = installationFailure(error);
-      void deps.log('codex', 'Codex connection failed', { error: reason });
+      void deps.log(runtime, `${name} connection failed`, { error: reason });
       throw new Failure(reason, { cause: error });
     }
     if (changes.has(action) || action === 'set-access') await deps.changed();
@@ -58,7 +60,7 @@ export function createRuntimeRequests(deps: Dependencies) {
 
 export type ConfigureRuntime = ReturnType<typeof createRuntimeRequests>;
 
-/** Its commands and the system fail with texts that say nothing to the user. */
+/** The agent's commands and the system fail with texts that say nothing to the user. */
 function installationFailure(error: unknown): string {
   if (/^[a-z_]{1,80}$/.test(codeOf(error))) return codeOf(error);
   const code = systemCode(error) ?? '';

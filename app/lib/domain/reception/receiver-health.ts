@@ -1,5 +1,6 @@
 import { isCode } from '../../contracts/failure.js';
 import type { ReceiverHealth, ServiceHealth } from '../../contracts/reception/receiving.js';
+import { isNativeRuntime } from '../runtimes/agents.js';
 import { pushErrors, retryableServiceError } from './reception-state.js';
 
 /** A line in which the Bridge says how it goes. */
@@ -13,8 +14,7 @@ export interface ReceiverLine {
   target?: string;
 }
 
-const agentChannels = new Set(['openclaw', 'codex', 'claude-code', 'hermes', 'deepseek-harness', 'opencode']);
-export const isAgentChannel = (module = '') => agentChannels.has(module);
+export const isAgentChannel = (module = '') => module === 'openclaw' || isNativeRuntime(module);
 
 /** Whether a line is about the hosted service, whoever reports it. */
 export const serviceError = ({ module, target, error = '' }: ReceiverLine = {}) =>

@@ -1,17 +1,10 @@
 import { Failure } from '../../contracts/failure.js';
 import type { Frozen, Manifest, RuntimeConnection } from '../../contracts/profile.js';
 import type { ConnectionKind, ConnectionRow } from '../../contracts/runtimes/connections.js';
-
-const kinds = new Map<string, readonly ConnectionKind[]>([
-  ['codex', ['cli', 'desktop']],
-  ['claude-code', ['cli', 'desktop']],
-  ['hermes', ['cli', 'gateway']],
-  ['deepseek-harness', ['web', 'desktop']],
-  ['opencode', ['desktop']],
-]);
+import { agentFacts } from './agents.js';
 
 /** Empty for what is no native runtime. */
-export const connectionKinds = (runtime: string): readonly ConnectionKind[] => kinds.get(runtime) ?? [];
+export const connectionKinds = (runtime: string): readonly ConnectionKind[] => agentFacts(runtime)?.kinds ?? [];
 
 export const connectionId = (instanceId: string, kind: string): string => `${instanceId}:${kind}`;
 
@@ -25,13 +18,14 @@ function connectionOf(manifest: Manifest, kind: string): Frozen<RuntimeConnectio
   return manifest.connections ? manifest.connections[kind] : receivedBefore(manifest);
 }
 
-/** Whether an installation is that of a runtime's environment on this computer. Claude Code has one for each user. */
+/** Whether an installation is that of a runtime's environment on this computer. */
 export function isInstallationOf(
   manifest: Manifest,
   { runtime, home, profile, codexSocket }: Pick<Manifest, 'runtime' | 'home' | 'profile' | 'codexSocket'>,
 ): boolean {
-  if (manifest.runtime !== runtime || runtime === 'claude-code') return manifest.runtime === runtime;
-  const sameProfile = runtime !== 'deepseek-harness' || manifest.profile === profile;
+  const { onePerUser, profilePerKind } = agentFacts(runtime) ?? {};
+  if (manifest.runtime !== runtime || onePerUser) return manifest.runtime === runtime;
+  const sameProfile = !profilePerKind || manifest.profile === profile;
   return manifest.home === home && sameProfile && (!codexSocket || manifest.codexSocket === codexSocket);
 }
 

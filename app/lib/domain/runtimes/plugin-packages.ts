@@ -5,6 +5,8 @@ export interface PluginPackage {
   id: string;
   name: string;
   files: readonly string[];
+  /** From this release on it can tell its agent of reviews. */
+  reviewsSince: string;
 }
 
 /** `package.json` of a release, as far as we look at it. */
@@ -15,16 +17,12 @@ export interface PackageMetadata {
   tavirn: { pluginId: string; contractVersion: number; minimumDesktopVersion: string };
 }
 
-const pluginPackage = (id: string, files: readonly string[]): PluginPackage => ({ id, name: `@tavirn/${id}`, files });
-const local = pluginPackage('local-runtime-origin', ['binding', 'cli', 'codex-observer', 'package.json']);
-const packages = new Map([
-  ['claude-code', local],
-  ['codex', local],
-  ['hermes', pluginPackage('hermes-origin', ['plugin.yaml', 'identity.py', '__init__.py', 'package.json'])],
-]);
-
-/** Undefined for runtimes whose plugin comes and goes with the application. */
-export const packageOf = (runtime: string): PluginPackage | undefined => packages.get(runtime);
+export const pluginPackage = (id: string, files: readonly string[], reviewsSince: string): PluginPackage => ({
+  id,
+  name: `@tavirn/${id}`,
+  files,
+  reviewsSince,
+});
 
 export function isPackage(value: unknown, { id, name }: PluginPackage): value is PackageMetadata {
   const metadata = value as Partial<PackageMetadata> | null | undefined;

@@ -1,4 +1,5 @@
 import type { ConnectionKind, ConnectionRow } from '../../../../app/lib/contracts/runtimes/connections.js';
+import { agentFacts } from '../../../../app/lib/domain/runtimes/agents.js';
 import { errorCode, errorText } from '../../../foundation/errors.js';
 import { localize } from '../../../foundation/translation.js';
 
@@ -22,7 +23,7 @@ export function connectionName(
   runtime: string,
 ): string {
   if (name) return name;
-  const isUsual = !profile || profile === 'default' || (runtime === 'deepseek-harness' && profile === kind);
+  const isUsual = !profile || profile === 'default' || (agentFacts(runtime)?.profilePerKind && profile === kind);
   return isUsual ? localize(kinds[kind]) : `${localize(kinds[kind])} · ${profile}`;
 }
 

@@ -4,6 +4,7 @@ import { Failure } from '../../../contracts/failure.js';
 import type { Frozen, ProfileView, RuntimeManifest } from '../../../contracts/profile.js';
 import { integrationReady } from '../../../domain/openclaw/integration.js';
 import { connectionAllows, connectionKinds } from '../../../domain/runtimes/agent-connections.js';
+import { isNativeRuntime } from '../../../domain/runtimes/agents.js';
 import type { ReceivingAgents } from '../../../domain/runtimes/receiving-agents.js';
 import { createSerialQueue } from '../../../domain/serial-queue.js';
 import type { ReceiverConfigurationHost } from '../../../host/reception/receiver-configuration.js';
@@ -41,7 +42,7 @@ interface Dependencies {
 }
 
 const isListed = (manifest: Frozen<RuntimeManifest>): manifest is Instance =>
-  Boolean(manifest.instanceId && manifest.root) && connectionKinds(manifest.runtime).length > 0;
+  Boolean(manifest.instanceId && manifest.root) && isNativeRuntime(manifest.runtime);
 
 const isList = (value: unknown): value is readonly unknown[] => Array.isArray(value);
 

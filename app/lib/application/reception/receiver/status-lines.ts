@@ -7,6 +7,7 @@ import {
   type ReceiverLine,
 } from '../../../domain/reception/receiver-health.js';
 import { retryablePushError, retryableServiceError } from '../../../domain/reception/reception-state.js';
+import { agentFacts } from '../../../domain/runtimes/agents.js';
 import type { ReviewStatus } from '../../coordination/change-notifications.js';
 import type { PauseAfterFailure } from './failure-pause.js';
 import type { ReceiverCore, Run } from './receiver-state.js';
@@ -30,11 +31,6 @@ const deliveryErrors = new Map([
   ['execution_outcome_unknown', '原对话投递结果需要核查'],
 ]);
 
-/** The runtimes that ask their user for permissions, with the names they go by. */
-const askingRuntimes = new Map([
-  ['codex', 'Codex'],
-  ['claude-code', 'Claude Code'],
-]);
 const mostAnnounced = 512;
 
 /** Turns what the running Bridge says into what the desktop knows, shows and does. */
@@ -57,8 +53,8 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
   }
 
   function announceApproval({ announced }: Run, { runtime = '', batch_id = '', status }: ReceiverRecord) {
-    const name = askingRuntimes.get(runtime);
-    if (!name || !isHex(batch_id, 64) || announced.has(batch_id)) return;
+    const { name = '', hasHooks } = agentFacts(runtime) ?? {};
+    if (!hasHooks || !isHex(batch_id, 64) || announced.has(batch_id)) return;
     announced.add(batch_id);
     if (announced.size > mostAnnounced) announced.delete(announced.values().next().value!);
     deps.approval({ name, runtime, status });

@@ -2,6 +2,7 @@ import { codeOf, Failure } from '../../../contracts/failure.js';
 import type { Manifest, ProfileView } from '../../../contracts/profile.js';
 import type { WorkContext } from '../../../data-contracts/index.js';
 import { integrationReady } from '../../../domain/openclaw/integration.js';
+import { agentFacts } from '../../../domain/runtimes/agents.js';
 import { supportsVersion } from '../../../domain/version.js';
 import type { ReviewTarget } from '../../../repositories/sources/reviews/index.js';
 
@@ -16,13 +17,14 @@ interface Dependencies {
   };
 }
 
-/** From these on a plugin can tell its agent of reviews. */
-const firstVersions = { openclaw: '0.2.3', hermes: '0.1.1', others: '0.1.2' };
+/** From this release on the plugin in OpenClaw can tell its agent of reviews. */
+const firstForOpenClaw = '0.2.3';
 
 /** Whether feedback can go to a conversation, before anybody is invited to give any. */
 export function createReviewReadiness({ native, openclaw }: Dependencies) {
-  function assertVersion(installed: string, first: string): void {
-    if (!supportsVersion(installed, first)) throw new Failure('review_plugin_update_required');
+  /** Without a first release the plugin can't do it at all. */
+  function assertVersion(installed: string, first: string | undefined): void {
+    if (!first || !supportsVersion(installed, first)) throw new Failure('review_plugin_update_required');
   }
 
   async function checkNative(
@@ -33,8 +35,7 @@ export function createReviewReadiness({ native, openclaw }: Dependencies) {
   ): Promise<void> {
     const manifest = runtimes && Object.hasOwn(runtimes, instance) ? runtimes[instance] : undefined;
     if (!manifest?.enabled) throw new Failure('runtime_instance_unavailable');
-    const first = manifest.runtime === 'hermes' ? firstVersions.hermes : firstVersions.others;
-    assertVersion(await native.installedVersion(manifest), first);
+    assertVersion(await native.installedVersion(manifest), agentFacts(manifest.runtime)?.plugin?.reviewsSince);
     // It has just proved that it is there, and is at work of course.
     if (calling) return;
     await native.check(manifest, context, true).catch((error: unknown) => {
@@ -51,7 +52,7 @@ export function createReviewReadiness({ native, openclaw }: Dependencies) {
   ): Promise<void> {
     if (work_context) return checkNative(profile, agent, work_context, calling);
     if (!integrationReady(profile)) throw new Failure('agent_access_paused');
-    assertVersion(await openclaw.pluginVersion(), firstVersions.openclaw);
+    assertVersion(await openclaw.pluginVersion(), firstForOpenClaw);
     await openclaw.checkSession(session, agent);
   };
 }

@@ -3,10 +3,10 @@ import { dirname, join } from 'node:path';
 import { Failure, systemCode } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import { sha256 } from '../../../domain/facts.js';
+import { agentFacts } from '../../../domain/runtimes/agents.js';
 import {
   isCompatible,
   isPackage,
-  packageOf,
   type PackageMetadata,
   type PluginPackage,
 } from '../../../domain/runtimes/plugin-packages.js';
@@ -56,7 +56,7 @@ const folderOf = ({ pluginReleaseDirectory, root = '' }: Manifest) =>
 /** The plugins inside native runtimes, as they lie on disk. */
 export function createPluginReleases({ shipped }: Dependencies) {
   function requirePackage({ runtime }: Manifest): PluginPackage {
-    const found = packageOf(runtime);
+    const found = agentFacts(runtime)?.plugin;
     if (!found) throw new Failure('runtime_instance_unavailable');
     return found;
   }
@@ -91,7 +91,7 @@ export function createPluginReleases({ shipped }: Dependencies) {
 
   /** '' when the plugin has none. */
   async function installedVersion(manifest: Manifest): Promise<string> {
-    const of = packageOf(manifest.runtime);
+    const of = agentFacts(manifest.runtime)?.plugin;
     if (!of) return '';
     const folder = pluginFolder(manifest);
     const metadata = await unlessMissing(readJSON(folder, 'package.json'));
@@ -169,7 +169,7 @@ export function createPluginReleases({ shipped }: Dependencies) {
 
   /** The release from which a repair copies the plugin: the newest that the installation has had. */
   async function repairSource(manifest: Manifest, desktopVersion: string): Promise<string | undefined> {
-    const of = packageOf(manifest.runtime);
+    const of = agentFacts(manifest.runtime)?.plugin;
     if (!of) return undefined;
     const own = shippedFolder(of);
     const floor = (await shippedMetadata(of)).version;
