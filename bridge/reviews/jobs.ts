@@ -1,5 +1,5 @@
-import { rm } from 'node:fs/promises';
 import { Failure } from '../../app/lib/contracts/failure.js';
+import { forgetRun } from '../../app/lib/host/background-run.js';
 import * as store from '../../app/lib/repositories/sources/reviews/index.js';
 import type { Order } from '../agents/agent.js';
 import type { Agents } from '../agents/agents.js';
@@ -53,13 +53,13 @@ export function createReviewJobs({ context, agents, watch, follow, folderOf, cha
     }
 
     const outcome = await follow(order, { activity, observe });
-    if (outcome.kind === 'unheard') {
-      store.requeueJob(context, ref);
+    // Whoever has given a result has heard of it.
+    if (outcome.kind === 'unheard' && store.requeueJob(context, ref)) {
+      await forgetRun(folderOf(ref));
       throw new Failure(outcome.error);
     }
-    await rm(folderOf(ref), { recursive: true, force: true });
-    // Unless there is a result. One that comes later still counts.
-    store.moveJob(context, ref, 'unknown');
+    await forgetRun(folderOf(ref));
+    store.endRun(context, ref);
     changed();
   }
 

@@ -5,6 +5,7 @@ import { localService } from '../../test/support/account.js';
 import { servedAccount } from '../../test/support/bridge/delivering-account.js';
 import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
 import { reviewedAccount } from '../../test/support/bridge/reviewed-account.js';
+import { descendants } from '../../test/support/processes.js';
 
 async function reviewed() {
   const service = await localService();
@@ -55,6 +56,26 @@ test('comments and remarks for one conversation come one after the other', async
   expect(account.order()).toBe('(');
   set('hold', false);
   await expect.poll(account.order, { timeout: 30_000 }).toBe('()()()()');
+});
+
+test('an agent that goes on after its answer has its conversation to itself, also when the Bridge was killed', async () => {
+  const { launch, say, set, handedOver, answer, shows, statePath, order, ...account } = await reviewed();
+  set('hold', true);
+  const first = launch();
+  say('One');
+  await handedOver();
+  answer(account.runs()[0]!.batch_id);
+  const ours = descendants(process.pid).find(({ command }) => command.includes(`-config ${account.file} run`));
+  process.kill(ours!.id, 'SIGKILL');
+  await first.ended;
+  say('Two');
+  launch();
+  await shows({ One: 'Done', Two: 'receivedAt' });
+  await new Promise((done) => setTimeout(done, 1000));
+  expect(order()).toBe('(');
+  set('hold', false);
+  await expect.poll(order).toBe('()()');
+  await expect.poll(() => readdirSync(`${statePath}.runs`, { recursive: true })).toHaveLength(1);
 });
 
 test('a new text takes the place of one that still waits, and a gone conversation is told', async () => {

@@ -73,13 +73,15 @@ export function createReviewRoad({ context, configuration, key, say, timers, arr
   async function settle(): Promise<void> {
     const rounds = store.reopeningRounds(context);
     for (const id of seen.keys()) if (!rounds.some((round) => round.id === id)) seen.delete(id);
+    let rest = Infinity;
     for (const { id, epoch } of rounds) {
       if (seen.get(id)?.epoch !== epoch) seen.set(id, { epoch, since: steady() });
-      if (steady() - seen.get(id)!.since < reopening) continue;
-      if (await settleRound(id, epoch)) tell('rounds_changed');
+      const age = steady() - seen.get(id)!.since;
+      if (age >= reopening && (await settleRound(id, epoch))) tell('rounds_changed');
+      else rest = Math.min(rest, age < reopening ? reopening - age : reopening);
     }
     if (next) timers.clearTimeout(next);
-    next = seen.size ? timers.setTimeout(settling.ask, reopening) : undefined;
+    next = rest < Infinity ? timers.setTimeout(settling.ask, rest) : undefined;
   }
 
   async function settleRound(id: string, epoch: string): Promise<boolean> {

@@ -39,7 +39,6 @@ test('an agent that asks for a review gets one, and the same one again, whicheve
   const lose = (step: string) =>
     service.control.fail({ path: `/api/collaboration/v1/spaces/:id/${step}`, fault: { drop: true } });
   lose('activate');
-  expect(await invite()).toMatchObject({ error: expect.any(String) });
   const { answer: first } = await invite();
   const { answer: again } = await invite();
   expect(again).toMatchObject({ roundId: first!.roundId, reused: true });

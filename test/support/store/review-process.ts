@@ -16,12 +16,13 @@ function takeFeedback(index: number): void {
   for (const { ref, phase } of reviews.openJobs(context)) {
     if (phase === 'queued') reviews.beginJob(context, ref);
     else if (index % 3 === 0) reviews.requeueJob(context, ref);
-    else reviews.moveJob(context, ref, index % 3 === 1 ? 'waiting' : 'unknown');
+    else if (index % 3 === 1) reviews.moveJob(context, ref, 'waiting');
+    else reviews.endRun(context, ref);
   }
 }
 
 function answer(index: number): void {
-  const [job] = reviews.openJobs(context).filter(({ phase }) => phase !== 'queued');
+  const [job] = reviews.openJobs(context).filter(({ phase }) => phase === 'running' || phase === 'waiting');
   if (!job) return;
   const result = { status: 'completed', summary: String(index), outcome_kind: 'conclusion' };
   try {

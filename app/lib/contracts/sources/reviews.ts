@@ -1,3 +1,5 @@
+import type { ListedReview } from '../artifacts/relationship-views.js';
+
 /*
  * Website reviews, which the window calls collaborations. A round has one conversation that asked for it, websites, and
  * people who leave feedback on their pages. Times are Unix milliseconds.
@@ -143,7 +145,7 @@ export interface FeedbackImage {
 }
 
 export interface ReviewAnswers {
-  list: unknown[];
+  list: ListedReview[];
   /** What it finds arrives later. */
   'check-browser': { opened: true };
   'last-check': BrowserCheck | null;

@@ -54,8 +54,9 @@ function scriptedService() {
     lost,
     refused,
     async send(path: string, data?: unknown): Promise<any> {
-      const step = path.split('/').at(-1)!;
-      calls.push(step.length === 48 ? 'read' : step);
+      const last = path.split('/').at(-1)!;
+      const step = last.length === 48 ? 'read' : last;
+      calls.push(step);
       if (refused.has(step)) throw refused.get(step)!;
       const given = structuredClone(answer(path, data));
       if (lost.delete(step)) throw new Failure('service_timeout');
@@ -122,8 +123,18 @@ describe('asked for a review', () => {
     expect(await reviews.list()).toMatchObject([{ id: first.roundId, active: open, resultsUrl: expect.any(String) }]);
   });
 
-  test.each(['spaces', 'activate', 'invitations'])('goes on after the answer of "%s" was lost', async (step) => {
-    service.lost.add(step);
+  test('needs no second try when only the answer to the activation was lost', async () => {
+    service.lost.add('activate');
+    await ask();
+    expect([stored(), service.rounds.size]).toEqual([[open], 1]);
+  });
+
+  test.each([
+    ['spaces', ['spaces']],
+    ['activate', ['activate', 'read']],
+    ['invitations', ['invitations']],
+  ])('goes on after the answer of "%s" was lost', async (step, lost) => {
+    lost.forEach((each) => service.lost.add(each));
     await expect(ask()).rejects.toThrow('service_timeout');
     const { roundId } = await ask();
     expect(stored()).toEqual([open]);
@@ -142,9 +153,11 @@ describe('asked for a review', () => {
     expect([...service.rounds.values()][1]).not.toHaveProperty('sites');
     expect(await reviews.list()).toEqual([]);
 
+    await expect(ask({ sites: 'shop.test, blog.test' })).rejects.toThrow('receiver_not_verified');
+    expect(service.rounds.size).toBe(3);
     service.refused.clear();
-    expect(await ask()).toMatchObject({ roundId: expect.stringMatching(/^0+1$/) });
-    expect(stored()).toEqual([draft, open]);
+    expect(await ask()).toMatchObject({ roundId: expect.stringMatching(/^0+3$/) });
+    expect(stored()).toEqual([open, draft, draft]);
   });
 
   test('opens another round after the last one was closed, under the same name too', async () => {
@@ -226,12 +239,12 @@ describe('a closed round', () => {
   });
 });
 
-test('a look finds out that a round was activated after all', async () => {
-  service.lost.add('activate');
+test.each(['overview', 'invite'])('"%s" finds out that a round was activated after all', async (action) => {
+  service.lost.add('activate').add('read');
   await expect(ask()).rejects.toThrow('service_timeout');
   expect(stored()).toEqual([draft]);
   const [round] = service.rounds.keys();
-  await manage('overview', { round });
+  await manage(action, { round });
   expect([stored(), events.slice(-2)]).toEqual([[open], ['changed', 'wake']]);
 });
 

@@ -130,7 +130,12 @@ export function createBrowserReviews(deps: Dependencies) {
       return { enabled };
     },
     reopen: (context, input) => reopenRound(context, known(context, input)),
-    invite: async (context, input) => ({ inviteUrl: await inviteTo(context, known(context, input).id) }),
+    async invite(context, input) {
+      const { id, active } = known(context, input);
+      // Nothing is fetched for a draft, and the service may know better.
+      if (active === roundStates.draft) await readRound(context, id);
+      return { inviteUrl: await inviteTo(context, id) };
+    },
     async edit(context, input) {
       const { id, url } = known(context, input);
       const { title, brief, startUrl = url, sites } = input;

@@ -65,6 +65,16 @@ export function createRoundCreation({ readRound, receiver, ensureConversations, 
     return known.filter(({ remote }) => !remote.test);
   }
 
+  async function activate(context: ReviewOperationContext, id: string, proof: string): Promise<void> {
+    const answer = context.send(`${pathOf(id)}/activate`, { proof }).catch(async (error: unknown) => {
+      // Maybe only its answer was lost.
+      const round = await readRound(context, id).catch(() => undefined);
+      if (round?.state !== 'active') throw error;
+      return round;
+    });
+    assertVerified((await answer) as ServiceRound);
+  }
+
   /** `calling`: the conversation asks for it itself. */
   return async function createRound(
     context: ReviewOperationContext,
@@ -114,7 +124,7 @@ export function createRoundCreation({ readRound, receiver, ensureConversations, 
       title: str(created.title) || title,
     });
     receiver.assertReception(target);
-    assertVerified(await context.send(`${pathOf(id)}/activate`, { proof: identity.prove(id) }));
+    await activate(context, id, identity.prove(id));
     ensureConversations(context, [conversation]);
     activateRound(context, id);
     // From here on feedback can come, whatever becomes of the invitation.
@@ -127,13 +137,18 @@ export function createRoundCreation({ readRound, receiver, ensureConversations, 
 }
 
 /** A draft was never opened. It is taken up again only for the same review. */
-function isWished({ stored }: KnownRound, wishes: RoundWishes): boolean {
-  const [start] = wishedSites(wishes) ?? [];
+function isWished({ stored, remote }: KnownRound, wishes: RoundWishes): boolean {
+  const sites = wishedSites(wishes);
   const [title, prefix] = [str(wishes.title).trim(), str(wishes.path_prefix)];
   return (
-    (!start || start.url === stored.url) && (!title || title === stored.title) && (!prefix || prefix === stored.prefix)
+    (!sites || sites[0]!.url === stored.url) &&
+    (!wishes.sites || addresses(sites) === addresses(siteList(remote.sites ?? [stored.url]))) &&
+    (!title || title === stored.title) &&
+    (!prefix || prefix === stored.prefix)
   );
 }
+
+const addresses = (sites: SiteRule[] = []) => sites.map(({ url }) => url).join(' ');
 
 function wishedSites({ sites, url }: RoundWishes): SiteRule[] | undefined {
   if (!sites && !url) return undefined;

@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3';
 import type { VerificationScope } from '../../../domain/sources/reviews/verified-page.js';
 import { createDatabaseMemory } from '../../../host/database-memory.js';
 import { statement, transaction } from '../../storage/sqlite.js';
-import { readReviews, reviewFile, writeReviews, type ReviewContext } from './review-file.js';
+import { hashReview, readReviews, reviewFile, writeReviews, type ReviewContext } from './review-file.js';
 import type { FeedbackPlace } from './results.js';
 import type { ReviewTarget, StoredRound } from './rounds.js';
 
@@ -31,6 +31,7 @@ export interface ReviewJob {
   /** 64 hexadecimal digits; the agent quotes it as `batch_id`. */
   ref: string;
   phase: JobPhase;
+  /** Once there is a result, only its scope is left. */
   remark: Remark;
   /** The agent surely has it. */
   heard: boolean;
@@ -82,6 +83,9 @@ interface JobRow extends Pick<StoredRound, 'id' | 'title' | 'url'> {
 /** The Bridge looks at them whenever anything else has changed. */
 const remembered = createDatabaseMemory<ReviewJob[]>();
 
+/** In SQL: the run is over. An agent may go on for a while after it has given its result. */
+const isOver = `EXISTS (SELECT 1 FROM reports WHERE reports.ref = jobs.ref AND sequence = 1 AND fingerprint <> '')`;
+
 /** Those that somebody still has to do something for, in the order in which they came. */
 export const openJobs = (context: ReviewContext): ReviewJob[] =>
   remembered([reviewFile(context)], 'jobs', () =>
@@ -89,9 +93,9 @@ export const openJobs = (context: ReviewContext): ReviewJob[] =>
       statement<[], JobRow>(
         db,
         `SELECT ref, phase, body, id, title, url, target,
-          EXISTS (SELECT 1 FROM reports WHERE reports.ref = jobs.ref AND sequence = 1) AS heard
+          phase = 'done' OR EXISTS (SELECT 1 FROM reports WHERE reports.ref = jobs.ref AND sequence = 1) AS heard
           FROM jobs JOIN rounds ON rounds.id = round_id
-          WHERE phase IN ('queued', 'running', 'waiting') ORDER BY jobs.rowid`,
+          WHERE phase IN ('queued', 'running', 'waiting') OR (phase = 'done' AND NOT ${isOver}) ORDER BY jobs.rowid`,
       )
         .all()
         .map(({ ref, phase, heard, body, target, ...round }) => ({
@@ -113,8 +117,21 @@ const change = (context: ReviewContext, sql: string, ...values: unknown[]): bool
 export const beginJob = (context: ReviewContext, ref: string) =>
   change(context, `phase = 'running' WHERE ref = ? AND phase = 'queued'`, ref);
 
-export const moveJob = (context: ReviewContext, ref: string, phase: 'running' | 'waiting' | 'unknown') =>
+export const moveJob = (context: ReviewContext, ref: string, phase: 'running' | 'waiting') =>
   change(context, `phase = ? WHERE ref = ? AND phase IN ('running', 'waiting')`, phase, ref);
+
+/** The agent has ended. Without a result nobody knows what came of it; one that comes later still counts. */
+export const endRun = (context: ReviewContext, ref: string): void =>
+  writeReviews(context, (db) =>
+    transaction(db, () => {
+      const leave = `UPDATE jobs SET phase = 'unknown' WHERE ref = ? AND phase IN ('running', 'waiting')`;
+      statement(db, leave).run(ref);
+      addFirstReport(db, ref, 'delivered');
+      const first = 'SELECT payload FROM reports WHERE ref = ? AND sequence = 1';
+      const payload = statement(db, first).pluck().get(ref) as string;
+      statement(db, 'UPDATE reports SET fingerprint = ? WHERE ref = ? AND sequence = 1').run(hashReview(payload), ref);
+    }),
+  );
 
 /** The agent surely never heard of it. */
 export const requeueJob = (context: ReviewContext, ref: string): boolean =>

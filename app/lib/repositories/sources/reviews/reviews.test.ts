@@ -184,13 +184,16 @@ describe('a result', () => {
     const report = (change = {}) => reviews.reportFromSession(context, target, answer(ref, change));
     expect([report(), report()]).toEqual([{ saved: true }, { saved: true }]);
     expect(() => report({ summary: 'Another' })).toThrow('result_sequence_conflict');
-    reviews.reportDelivered(context, ref);
     const changes = [
-      reviews.moveJob(context, ref, 'unknown'),
+      reviews.moveJob(context, ref, 'waiting'),
       reviews.requeueJob(context, ref),
       reviews.failJob(context, ref),
     ];
     expect(changes).toEqual([false, false, false]);
+    // Its agent may still be at it.
+    expect(reviews.openJobs(context)).toMatchObject([{ ref, phase: 'done', heard: true }]);
+    reviews.endRun(context, ref);
+    expect(reviews.openJobs(context)).toEqual([]);
     expect(reviews.dueReports(context).map(({ sequence, payload }) => [sequence, JSON.stringify(payload)])).toEqual([
       [1, '{"revision":1,"status":"delivered"}'],
       [
@@ -203,9 +206,10 @@ describe('a result', () => {
 
   test('comes late', () => {
     const ref = running();
-    reviews.moveJob(context, ref, 'unknown');
+    reviews.endRun(context, ref);
     reviews.reportFromSession(context, target, answer(ref, { outcome_kind: 'conclusion', verified_url: undefined }));
-    expect(reviews.dueReports(context)[0]!.payload).toMatchObject({ outcomeKind: 'conclusion' });
+    expect(reviews.openJobs(context)).toEqual([]);
+    expect(reviews.dueReports(context)[1]!.payload).toMatchObject({ outcomeKind: 'conclusion' });
   });
 
   test.each([
