@@ -276,6 +276,11 @@ interface RecordedEvent {
 }
 
 const discussed = new Set(['notion', 'feishu', 'lark', 'gitee', 'gitlab']);
+const answered = (provider: string) => `${eventPlatformName(provider)} · 交办完成`;
+const noted = (provider: string) => `${eventPlatformName(provider)} · 评论记录`;
+
+export const isRecordedTitle = (title: string | undefined, provider: string): boolean =>
+  discussed.has(provider) && (title === answered(provider) || title === noted(provider));
 
 /** The title that an event is stored with. */
 export function recordedEventTitle(event: RecordedEvent): string {
@@ -285,8 +290,8 @@ export function recordedEventTitle(event: RecordedEvent): string {
   if (discussed.has(provider) && onlyRecorded) {
     // The agent's own reply came back as feedback.
     const ownReplies = deliveries.every(({ skip_reason }) => skip_reason === 'confirmed_self_reply');
-    if (ownReplies) return `${eventPlatformName(provider)} · 交办完成`;
-    if (event.event_kind === `${provider}_comment_reference`) return `${eventPlatformName(provider)} · 评论记录`;
+    if (ownReplies) return answered(provider);
+    if (event.event_kind === `${provider}_comment_reference`) return noted(provider);
   }
   return event.title || '外部事件';
 }

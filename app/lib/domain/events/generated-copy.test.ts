@@ -29,6 +29,14 @@ test.each([
   });
 });
 
+test.each([
+  ['gitlab', 'GitLab · 交办完成', true],
+  ['feishu', '飞书 · 评论记录', true],
+  ['github', 'GitHub · 交办完成', false],
+])('the title of %s feedback that was only recorded, %s, is its own: %s', (provider, title, own) => {
+  expect(domainEventPresentation({ provider, title }).generated_title).toBe(own);
+});
+
 test('a batch is its own copy when all of its members are', () => {
   const change = { kind: 'pull_request', action: 'opened', title: 'PR 已创建' };
   const batch = { provider: 'github', title: 'PR 事件汇总（2 条）', event_items: [change, change] };

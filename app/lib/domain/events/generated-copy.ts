@@ -1,5 +1,5 @@
 import type { GeneratedCopy } from '../../contracts/artifacts/relationship-views.js';
-import { eventPresentation, type EventPresentation } from './event-presentation.js';
+import { eventPresentation, isRecordedTitle, type EventPresentation } from './event-presentation.js';
 
 interface Copy {
   kind?: string;
@@ -40,7 +40,10 @@ export function domainEventPresentation<Event extends Row<Copy>>(
     ...event,
     ...(items && { event_items: items }),
     generated_title:
-      own.generated_title || isBatch || Boolean(items?.some((item) => item.generated_title && item.title === title)),
+      own.generated_title ||
+      isBatch ||
+      isRecordedTitle(title, provider) ||
+      Boolean(items?.some((item) => item.generated_title && item.title === title)),
     generated_text: own.generated_text || Boolean(items?.some((item) => item.generated_text && item.text === text)),
   };
 }
