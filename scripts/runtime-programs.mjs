@@ -4,6 +4,7 @@ import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { root } from './setup.mjs';
 
+const agents = 'app/lib/host/runtimes';
 const sources = 'app/integrations/local-runtime-origin';
 const plugin = 'integrations/local-runtime-origin';
 
@@ -14,13 +15,13 @@ const shipped = {
   [`${plugin}/codex-observer`]: `${sources}/codex-observer.ts`,
   'lib/claude-desktop-runtime': `${sources}/claude-desktop-runtime.ts`,
   'lib/host/claude-desktop-hook': `${sources}/claude-desktop-hook.ts`,
-  'lib/host/deepseek-origin': 'app/integrations/hosted-runtimes/deepseek-origin.ts',
-  'lib/host/opencode-origin': 'app/integrations/hosted-runtimes/opencode-origin.ts',
+  'lib/host/deepseek-origin': `${agents}/deepseek-harness/plugin.ts`,
+  'lib/host/opencode-origin': `${agents}/opencode/plugin.ts`,
 };
 /** Bundled packages of the older module kind ask for Node's own modules at run time. */
 const require =
   "import { createRequire as bundledRequire } from 'node:module'; const require = bundledRequire(import.meta.url);";
-const driver = 'app/lib/host/runtimes/driver/program.ts';
+const driver = `${agents}/driver/program.ts`;
 const hermes = {
   from: 'app/integrations/hermes-origin',
   files: ['plugin.yaml', '__init__.py', 'identity.py', 'package.json'],

@@ -63,11 +63,10 @@ export function composeAgentConnections(needs: Dependencies) {
     capture: () => contexts.capture(),
     async prepare(manifest, kind) {
       await native.packages.ensureConnectionCheck(manifest);
-      if (manifest.runtime === 'codex') await native.codex.ensureControlSocket(manifest, kind);
-      if (manifest.runtime === 'hermes') await native.hermes.checkHermesTool(manifest, kind);
+      await native.setupOf(manifest)?.prepareCheck?.(manifest, kind);
     },
     prepareOpenClaw: openclaw.checkConnection,
-    queueCodex: native.codex.queueMessage,
+    queueCodex: (manifest, ...message) => native.setupOf(manifest)!.queueMessage!(manifest, ...message),
     async save(context, input, assertTarget) {
       if (input.runtime !== 'openclaw') return access.verifyNativeConnection(context, input, assertTarget);
       await reception.commands.checkSession(String(input.session), String(input.agent));

@@ -5,19 +5,14 @@ import { createPluginRegistry } from '../../lib/clients/openclaw/plugin-registry
 import type { Manifest } from '../../lib/contracts/profile.js';
 import { accountFolder } from '../../lib/domain/account/account-scope.js';
 import { runCommand } from '../../lib/host/commands.js';
-import { ensureCodexControlSocket } from '../../lib/host/runtimes/codex-daemon.js';
-import { queueCodexMessage } from '../../lib/host/runtimes/codex-runtime.js';
+import type { AgentSetup } from '../../lib/host/runtimes/agent.js';
+import { nativeAgent, nativeAgents } from '../../lib/host/runtimes/agents.js';
 import { createRuntimeDriver } from '../../lib/host/runtimes/driver/driver.js';
-import { createHermesRuntime } from '../../lib/host/runtimes/hermes-runtime.js';
 import { createLocalAgents } from '../../lib/host/runtimes/local-agents.js';
 import { removeOldFiles } from '../../lib/host/runtimes/old-files.js';
 import { createProgramChanges } from '../../lib/host/runtimes/program-changes.js';
-import { createAgentCommands, createRuntimeHost } from '../../lib/host/runtimes/runtime-host.js';
+import { createRuntimeHost } from '../../lib/host/runtimes/runtime-host.js';
 import { createRuntimeSummary } from '../../lib/host/runtimes/runtime-summary.js';
-import { createClaudeSetup } from '../../lib/host/runtimes/setup/claude-setup.js';
-import { createCodexSetup } from '../../lib/host/runtimes/setup/codex-setup.js';
-import { createHermesSetup } from '../../lib/host/runtimes/setup/hermes-setup.js';
-import { createHostedSetup } from '../../lib/host/runtimes/setup/hosted-setup.js';
 import { createPluginReleases } from '../../lib/host/runtimes/setup/plugin-releases.js';
 import type { Ground } from '../ground.js';
 
@@ -40,62 +35,48 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
     socket: places.socketFile,
   });
   const driver = createRuntimeDriver({ environment, now: Date.now, wait: pause });
-  const claude = createClaudeSetup({ userHome, scripts: places.scripts() });
-  const plugins = () => join(places.scripts(), 'integrations');
-  const runCodex = createAgentCommands(environment, 'CODEX_HOME');
-  const runHermes = createAgentCommands(environment, 'HERMES_HOME', ended);
-  const installHermes = createHermesSetup({ run: runHermes, shipped: () => join(plugins(), 'hermes-origin') });
-  const installCodex = createCodexSetup({
-    run: runCodex,
-    userHome,
-    shipped: () => join(plugins(), 'local-runtime-origin'),
-  });
-  const hermes = createHermesRuntime(runHermes);
-  const hosted = createHostedSetup({ userHome, scripts: places.scripts });
+  const needs = { userHome, scripts: places.scripts, environment, ended };
+  const setups = new Map<string, AgentSetup>(
+    Object.entries(nativeAgents).map(([runtime, agent]) => [runtime, agent.createSetup(needs)]),
+  );
   const packages = createNativePackages({
-    releases: createPluginReleases({ shipped: plugins }),
+    releases: createPluginReleases({ shipped: () => join(places.scripts(), 'integrations') }),
     registry: ground.metadata.tavirnPluginPackage
       ? createPluginRegistry({ origin: ground.build.pluginRegistry })
       : null,
   });
 
   const detect = (runtime: string, binary?: string) => agents.detectLocalAgent(runtime, searchPath, binary);
-  /** Fails for the others, which are renewed with every addition. */
-  const isWired = (manifest: Manifest, node: string) =>
-    manifest.runtime === 'claude-code' ? claude.isWired(manifest, node) : hosted.isWired(manifest);
+  const setupOf = ({ runtime }: Manifest) => setups.get(runtime);
+  const isWired = async (manifest: Manifest, node: string) =>
+    (await setupOf(manifest)?.isWired?.(manifest, node)) ?? true;
 
   return {
     agents,
     host,
     driver,
     packages,
-    hermes,
     async prune() {
       for (const manifest of Object.values(ground.profile()?.runtimes ?? {})) await removeOldFiles(manifest, Date.now);
     },
-    codex: {
-      ensureControlSocket: (manifest: Manifest, kind: string) => ensureCodexControlSocket(manifest, kind, runCodex),
-      queueMessage: queueCodexMessage,
-    },
+    setupOf,
     runtime: {
       summary: createRuntimeSummary({
         now: Date.now,
         installedVersion: packages.installedVersion,
         isWired: (manifest) => isWired(manifest, manifest.node ?? app.executable),
-        isServed: createProgramChanges({ environment, detect, supports: hosted.supports }),
+        isServed: createProgramChanges({
+          environment,
+          detect,
+          supports: ({ runtime, profile = '' }, version) => nativeAgent(runtime)?.supports?.(version, profile) ?? true,
+        }),
         confirm: driver.checkRuntime,
       }),
       detect,
       home: (runtime: string, binary: string) => agents.localAgentHome(runtime, binary, searchPath),
-      installers: {
-        'claude-code': claude.install,
-        codex: installCodex,
-        hermes: installHermes,
-        'deepseek-harness': hosted.installDeepSeek,
-        opencode: hosted.installOpenCode,
-      },
+      installers: Object.fromEntries([...setups].map(([runtime, { install }]) => [runtime, install])),
       wired: isWired,
-      activateHermesPlugin: hermes.activateHermesPlugin,
+      activate: async (manifest: Manifest, kind: string) => setupOf(manifest)?.activate?.(manifest, kind),
     },
   };
 }

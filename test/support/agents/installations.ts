@@ -1,11 +1,13 @@
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Manifest } from '../../../app/lib/contracts/profile.js';
+import type { NativeAgent } from '../../../app/lib/host/runtimes/agent.js';
+import { deepSeekHarness } from '../../../app/lib/host/runtimes/deepseek-harness/agent.js';
+import { openCode as openCodeAgent } from '../../../app/lib/host/runtimes/opencode/agent.js';
 import { createAgentCommands } from '../../../app/lib/host/runtimes/runtime-host.js';
 import { createClaudeSetup } from '../../../app/lib/host/runtimes/setup/claude-setup.js';
 import { createCodexSetup } from '../../../app/lib/host/runtimes/setup/codex-setup.js';
 import { createHermesSetup } from '../../../app/lib/host/runtimes/setup/hermes-setup.js';
-import { createHostedSetup } from '../../../app/lib/host/runtimes/setup/hosted-setup.js';
 import type { InstallerOptions } from '../../../app/lib/host/runtimes/setup/installation.js';
 import { placeRuntimePrograms } from '../programs.js';
 import { temporaryFolder } from '../temporary.js';
@@ -79,19 +81,26 @@ export async function hermesInstallation() {
   return { hermes, home, ...(await prepare(setUp, { binary, home, version: '1.4.2' })) };
 }
 
+const setUpIn = (userHome: string, scripts: string, agent: NativeAgent) =>
+  agent.createSetup({
+    userHome,
+    scripts: () => scripts,
+    environment: () => process.env,
+    ended: () => new AbortController().signal,
+  }).install;
+
 export async function dshInstallation() {
   const home = temporaryFolder();
   const [dsh, scripts] = await Promise.all([installDsh({ home }), shippedPrograms()]);
-  const { installDeepSeek } = createHostedSetup({ userHome: home, scripts: () => scripts });
   const agent = { binary: process.execPath, home: dsh.state, version: '0.2.3-alpha.2' };
-  return { dsh, ...(await prepare(installDeepSeek, agent)) };
+  return { dsh, ...(await prepare(setUpIn(home, scripts, deepSeekHarness), agent)) };
 }
 
 export async function openCodeInstallation() {
   const home = temporaryFolder();
   const [openCode, scripts] = await Promise.all([installOpenCode({ home }), shippedPrograms()]);
-  const { installOpenCode: setUp } = createHostedSetup({ userHome: home, scripts: () => scripts });
-  return { openCode, ...(await prepare(setUp, { binary: process.execPath, home: openCode.state, version: '2.4.2' })) };
+  const agent = { binary: process.execPath, home: openCode.state, version: '2.4.2' };
+  return { openCode, ...(await prepare(setUpIn(home, scripts, openCodeAgent), agent)) };
 }
 
 /** What of a folder others may read or change. */

@@ -21,7 +21,8 @@ interface NativeRuntime {
   installers: Readonly<Record<string, (options: InstallerOptions) => Promise<Manifest>>>;
   /** Whether the runtime's own settings still lead to the installation, and to the executable of today. */
   wired?(manifest: Manifest, node: string): Promise<boolean>;
-  activateHermesPlugin(manifest: Manifest, kind: string): Promise<unknown>;
+  /** A running agent goes on with the plugin that it has loaded, until it is told. */
+  activate?(manifest: Manifest, kind: string): Promise<unknown>;
 }
 
 export interface RuntimeConfigurationDependencies {
@@ -152,11 +153,9 @@ export function createRuntimeConfigurationService(deps: RuntimeConfigurationDepe
     });
     return connectionInstalls.has(action) ? result : rows(context);
 
-    /** A running Hermes goes on with the plugin that it has loaded. */
-    async function activate(manifest: Manifest, kind?: string) {
-      if (manifest.runtime !== 'hermes') return;
+    async function activate(manifest: Manifest, kind = 'cli') {
       context.assertCurrent();
-      await native.activateHermesPlugin(manifest, kind ?? 'cli');
+      await native.activate?.(manifest, kind);
       context.assertCurrent();
     }
   }

@@ -59,5 +59,5 @@ export async function queueMessage(manifest: Manifest, kind: string, id: string,
 /** For the echo of a connection check. `code` is 0 when Codex has taken the message. */
 export async function queueCodexMessage(manifest: Manifest, kind: string, threadId: string, text: string) {
   const { turn } = await queueMessage(manifest, kind, threadId, text);
-  return { code: turn ? 0 : 1, overflow: false, transport_failed: !turn };
+  return { code: turn ? 0 : 1 };
 }

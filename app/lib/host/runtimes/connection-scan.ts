@@ -1,9 +1,12 @@
-import { lstat, readdir, realpath } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { realpath } from 'node:fs/promises';
+import { basename, dirname, resolve } from 'node:path';
 import type { Manifest } from '../../contracts/profile.js';
 import type { ConnectionKind } from '../../contracts/runtimes/connections.js';
 import { sha256 } from '../../domain/facts.js';
 import { connectionKinds } from '../../domain/runtimes/agent-connections.js';
+import { agentFacts } from '../../domain/runtimes/agents.js';
+import type { Environment } from './agent.js';
+import { nativeAgent } from './agents.js';
 import type { createLocalAgents, DetectOptions, LocalAgent } from './local-agents.js';
 
 /** An environment in which a runtime works, with what its installer needs. */
@@ -15,14 +18,6 @@ export interface ConnectionCandidate extends Environment, LocalAgent {
   profile: string;
   /** The user starts its workbench by hand. */
   launchRequired: boolean;
-}
-
-interface Environment {
-  home?: string;
-  profile?: string;
-  codexSocket?: string;
-  /** When it stands for an installation that is there. */
-  instanceId?: string;
 }
 
 interface Dependencies {
@@ -46,28 +41,21 @@ export function createConnectionScan({ agents, searchPath, home: userHome }: Dep
   const detect = (runtime: string, binary?: string, options?: DetectOptions) =>
     orNothing(agents.detectLocalAgent(runtime, searchPath, binary, options));
 
-  async function hermesProfiles(): Promise<Environment[]> {
-    const folder = join(userHome, '.hermes', 'profiles');
-    const names = (await readdir(folder).catch(() => [])).filter((name) => /^[\w.-]+$/.test(name));
-    const configured = await Promise.all(
-      names.map((name) => orNothing(lstat(join(folder, name, 'config.yaml'))).then((entry) => entry?.isFile())),
-    );
-    return names.filter((_name, at) => configured[at]).map((profile) => ({ home: join(folder, profile), profile }));
-  }
-
   async function scanKind(runtime: string, kind: ConnectionKind, manifests: readonly Manifest[]) {
+    const { otherHomes } = nativeAgent(runtime) ?? {};
     const available = await detect(runtime, undefined, { source: kind === 'desktop' ? 'desktop' : 'cli' });
     const found = new Map<string, Environment & LocalAgent>();
     if (available) {
       const home = await canonical(await orNothing(agents.localAgentHome(runtime, available.binary, searchPath)));
-      if (home || runtime !== 'hermes') found.set(home ?? '', { ...available, home });
-      for (const profile of runtime === 'hermes' ? await hermesProfiles() : []) {
-        const location = (await canonical(profile.home))!;
-        found.set(location, { ...available, ...profile, home: location });
+      // One with several homes may have none that is active.
+      if (home || !otherHomes) found.set(home ?? '', { ...available, home });
+      for (const other of (await otherHomes?.(userHome)) ?? []) {
+        const location = (await canonical(other.home))!;
+        found.set(location, { ...available, ...other, home: location });
       }
     }
     for (const { instanceId = '', connections, binary, codexSocket, ...manifest } of manifests) {
-      if (runtime === 'deepseek-harness' && manifest.profile !== kind) continue;
+      if (agentFacts(runtime)?.profilePerKind && manifest.profile !== kind) continue;
       const own = connections?.[kind]?.binary;
       if (!available && !own) continue;
       // An update may have moved the executable that the connection knows.
@@ -79,8 +67,8 @@ export function createConnectionScan({ agents, searchPath, home: userHome }: Dep
     }
     return [...found.values()].map((environment): ConnectionCandidate => {
       const { home = '', profile = basename(dirname(home)) === 'profiles' ? basename(home) : '' } = environment;
-      const launchRequired = runtime === 'deepseek-harness' && kind === 'web';
-      return { ...environment, id: idOf(runtime, kind, environment), runtime, kind, profile, launchRequired };
+      const id = idOf(runtime, kind, environment);
+      return { ...environment, id, runtime, kind, profile, launchRequired: kind === 'web' };
     });
   }
 

@@ -21,7 +21,7 @@ const keptSessions = 100;
 
 /** Removes what nobody needs any more of an installation. */
 export async function removeOldFiles(manifest: Manifest, now: Now): Promise<void> {
-  const { root = '', runtime } = manifest;
+  const { root = '' } = manifest;
   for (const [name, lifetime] of Object.entries(lifetimes)) {
     for (const { file } of await olderThan(now() - lifetime, join(root, name))) {
       await rm(file, { recursive: true, force: true });
@@ -33,7 +33,6 @@ export async function removeOldFiles(manifest: Manifest, now: Now): Promise<void
     const old = await olderThan(now() - sessionLifetime, join(root, folder), keptSessions);
     for (const { file } of old) if (!(await mayGetFeedback(file))) await rm(file, { force: true });
   }
-  if (runtime !== 'hermes') return;
   for (const { file } of await olderThan(now() - sessionLifetime, join(root, 'segments'))) {
     const { conversation } = await readPrivate<{ conversation: string }>(file);
     if (!(await unlessMissing(lstat(sessionFile({ root }, conversation))))) await rm(file, { force: true });

@@ -1,5 +1,7 @@
+import { constants } from 'node:fs';
+import { access, stat } from 'node:fs/promises';
 import { basename, delimiter, isAbsolute, join } from 'node:path';
-import { isExecutable } from './local-agents.js';
+import { systemCode } from '../../contracts/failure.js';
 
 /** Where a program is by now: an update may have moved it to another folder of the search path. */
 export async function presentProgram(binary: string, { PATH = '' }: NodeJS.ProcessEnv): Promise<string | undefined> {
@@ -8,4 +10,14 @@ export async function presentProgram(binary: string, { PATH = '' }: NodeJS.Proce
     if (await isExecutable(file)) return file;
   }
   return undefined;
+}
+
+export async function isExecutable(file: string): Promise<boolean> {
+  try {
+    await access(file, constants.X_OK);
+    return (await stat(file)).isFile();
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'].includes(systemCode(error) ?? '')) return false;
+    throw error;
+  }
 }

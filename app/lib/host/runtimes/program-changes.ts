@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type { Manifest } from '../../contracts/profile.js';
 import { connectionAllows, connectionKinds, executableOf } from '../../domain/runtimes/agent-connections.js';
+import { nativeAgent } from './agents.js';
 import type { LocalAgent } from './local-agents.js';
 import { presentProgram } from './present-program.js';
 
@@ -32,8 +33,7 @@ export function createProgramChanges({ environment, detect, supports }: Dependen
 
   async function serves(manifest: Manifest, kind: string): Promise<boolean> {
     const { runtime } = manifest;
-    // Claude Desktop replaces its copies as it likes, and takes messages itself.
-    if (runtime === 'claude-code' && kind === 'desktop') return true;
+    if (nativeAgent(runtime)?.needsNoProgram === kind) return true;
     const program = await presentProgram(executableOf(manifest, kind), environment());
     if (!program) return false;
     const version = await versionOf(runtime, program);

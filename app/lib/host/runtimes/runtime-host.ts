@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Manifest } from '../../contracts/profile.js';
+import { agentFacts } from '../../domain/runtimes/agents.js';
 import { runCommand as run, type CommandOutput } from '../commands.js';
 import { assertSocketPath } from '../openclaw/plugin-socket.js';
 import { presentProgram } from './present-program.js';
@@ -26,13 +27,11 @@ export type RunAgentCommand = (
   limit?: number,
 ) => Promise<CommandOutput>;
 
-const sharedPlugins = new Set(['codex', 'hermes']);
-
 /** What the agent starts, and goes on running, inherits the variable: the homes of other agents must stay theirs. */
 export const createAgentCommands =
   (
     environment: () => NodeJS.ProcessEnv,
-    homeVariable: 'CODEX_HOME' | 'HERMES_HOME',
+    homeVariable: string,
     /** Soon after the user wants to quit. */
     ended?: () => AbortSignal,
   ): RunAgentCommand =>
@@ -60,7 +59,7 @@ export function createRuntimeHost(deps: Dependencies) {
         directory: deps.directory(),
         socket,
         node,
-        ...(sharedPlugins.has(runtime) && { managedSpaces: deps.spaces() }),
+        ...(agentFacts(runtime)?.sharesPlugin && { managedSpaces: deps.spaces() }),
       };
     },
     persistManifest: (manifest: Manifest) => writePrivate(join(manifest.root!, 'manifest.json'), manifest),

@@ -7,13 +7,12 @@ import type { Now } from '../../contracts/time.js';
 import type { WorkContext } from '../../data-contracts/index.js';
 import { isHex } from '../../domain/ids.js';
 import { connectionAllows, connectionRows } from '../../domain/runtimes/agent-connections.js';
-import { hasHooks } from '../../domain/runtimes/hook-settings.js';
+import { nativeAgent } from './agents.js';
 import { createReachableSessions } from './conversations/reachable-sessions.js';
 import { createSessionFiles } from './conversations/session-files.js';
 import { readConfig } from './protocol/connection.js';
 import { executionFile } from './protocol/executions.js';
 import { readPrivate } from './protocol/private-files.js';
-import { readNativeFile, settingsIn } from './setup/native-files.js';
 import { isRegularFile, pluginFolder } from './setup/plugin-version.js';
 
 interface Dependencies {
@@ -28,14 +27,6 @@ interface Dependencies {
   confirm(manifest: Manifest, context: WorkContext): Promise<unknown>;
 }
 
-/** What runs first in each runtime. */
-const entries: Record<string, (manifest: Manifest) => string> = {
-  'deepseek-harness': ({ root = '' }) => join(root, 'plugin/lib/host/deepseek-origin'),
-  opencode: ({ root = '' }) => join(root, 'plugin/lib/host/opencode-origin'),
-  hermes: (manifest) => join(pluginFolder(manifest), '__init__.py'),
-};
-const hosted = new Set(['deepseek-harness', 'opencode']);
-
 type Runtimes = ProfileView['runtimes'];
 
 /** Tells how the account's installations are. */
@@ -49,8 +40,9 @@ export function createRuntimeSummary({ now, installedVersion, isWired, isServed,
     const { runtime, root = '', configFile = '', instanceId, installationId } = manifest;
     const config = await readConfig(configFile);
     const own = config.instanceId === instanceId && config.installationId === installationId;
-    const entry = entries[runtime]?.(manifest) ?? join(pluginFolder(manifest), 'cli');
-    if (!own || !(await isRegularFile(entry))) throw new Failure('runtime_identity_unavailable');
+    const { entry = '', isHosted } = nativeAgent(runtime) ?? {};
+    if (!own || !(await isRegularFile(join(pluginFolder(manifest), entry))))
+      throw new Failure('runtime_identity_unavailable');
 
     const add = (host: string) => {
       counted.hosts[host] = (counted.hosts[host] ?? 0) + 1;
@@ -59,8 +51,8 @@ export function createRuntimeSummary({ now, installedVersion, isWired, isServed,
     const current = (record: SessionRecord) => record.installationId === installationId && !record.deleted;
     const sessions = (await sessionsIn(join(root, 'sessions'))).filter(current);
     const ask = ({ context }: SessionRecord) => confirm(manifest, context);
-    for (const { context } of hosted.has(runtime) ? await reachable(sessions, ask) : sessions) add(context.host);
-    if (runtime !== 'claude-code') return;
+    for (const { context } of isHosted ? await reachable(sessions, ask) : sessions) add(context.host);
+    // Only where terminals and the application keep them apart.
     for (const _session of await reachable(await sessionsIn(join(root, 'desktop-sessions')), ask)) add('desktop');
   }
 
@@ -81,10 +73,12 @@ export function createRuntimeSummary({ now, installedVersion, isWired, isServed,
     } catch {
       error = 'runtime_identity_unavailable';
     }
-    const configured = manifest.pluginReleaseDirectory
-      ? sharedRuntimeConfigured(manifest).catch(() => false)
-      : // Settings that can't be read may be those that the runtime writes just now.
-        isWired(manifest).catch(() => true);
+    const { servesAccount } = nativeAgent(runtime) ?? {};
+    const configured =
+      servesAccount && manifest.pluginReleaseDirectory
+        ? servesAccount(manifest).catch(() => false)
+        : // Settings that can't be read may be those that the runtime writes just now.
+          isWired(manifest).catch(() => true);
     const usable = (await configured) && (await isServed(manifest).catch(() => true));
     if (!error && !usable) error = 'runtime_connection_setup_required';
     const enabled = manifest.enabled !== false;
@@ -116,17 +110,6 @@ export function createRuntimeSummary({ now, installedVersion, isWired, isServed,
     reading.rows.then(forget, forget);
     return reading.rows;
   };
-}
-
-/** Whether the runtime's own settings still lead to this installation and not to that of another account. */
-async function sharedRuntimeConfigured(manifest: Manifest): Promise<boolean> {
-  const { runtime, root, installationId, home = '', hookCommand = '' } = manifest;
-  if (runtime === 'hermes') {
-    const config = await readConfig(join(pluginFolder(manifest), 'connection.json'));
-    return config.installationId === installationId && config.root === root;
-  }
-  if (runtime !== 'codex') return true;
-  return hasHooks(settingsIn(readNativeFile(join(home, 'hooks.json'))), hookCommand, ['SessionStart', 'PreToolUse']);
 }
 
 async function lastExecution({ root = '' }: Manifest): Promise<LatestExecution | undefined> {

@@ -3,51 +3,32 @@ import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
 import type { DriverAnswer, DriverInput } from '../../../contracts/runtimes/runtime-driver.js';
-import type { Now } from '../../../contracts/time.js';
 import type { WorkContext } from '../../../data-contracts/index.js';
 import { sha256 } from '../../../domain/facts.js';
+import { connectionKinds } from '../../../domain/runtimes/agent-connections.js';
 import { changeExecution, executionFile } from '../protocol/executions.js';
-import { createClaudeCommandLine } from './claude-command-line.js';
-import { claudeDesktop } from './claude-desktop.js';
-import { createCodex } from './codex.js';
+import type { RoadNeeds } from '../agent.js';
+import { nativeAgents } from '../agents.js';
 import { findConversation, isBusy } from './conversation.js';
 import { answerOf, beginExecution, readExecution } from './executions.js';
-import { createHermesCommandLine } from './hermes-command-line.js';
-import { createHosted } from './hosted.js';
 import type { Road } from './road.js';
-
-interface Dependencies {
-  /** What agents get to see. */
-  environment(): NodeJS.ProcessEnv;
-  now: Now;
-  wait(milliseconds: number): Promise<void>;
-}
 
 /** So long an observation waits for news, and a test for its answer. */
 const observation = 30_000;
 const testLimit = 100_000;
 
 /** Takes messages to conversations of native runtimes, and tells what became of them. */
-export function createRuntimeDriver({ environment, now, wait }: Dependencies) {
-  const codex = createCodex({ environment, wait });
-  const hermes = createHermesCommandLine({ environment, wait });
-  const hosted = createHosted({ now, wait });
-  const roads: Record<string, Road> = {
-    'claude-code:cli': createClaudeCommandLine({ environment, wait }),
-    'claude-code:desktop': claudeDesktop,
-    'codex:cli': codex,
-    'codex:desktop': codex,
-    'hermes:cli': hermes,
-    'hermes:gateway': hermes,
-    'deepseek-harness:web': hosted,
-    'deepseek-harness:desktop': hosted,
-    'opencode:desktop': hosted,
-  };
+export function createRuntimeDriver(needs: RoadNeeds) {
+  const { now, wait } = needs;
+  const roads = new Map<string, Road>();
+  for (const [runtime, agent] of Object.entries(nativeAgents)) {
+    for (const kind of connectionKinds(runtime)) roads.set(`${runtime}:${kind}`, agent.createRoad(needs, kind));
+  }
 
   function roadTo({ runtime, host }: WorkContext): Road {
-    const name = `${runtime}:${host}`;
-    if (!Object.hasOwn(roads, name)) throw new Failure('runtime_instance_unavailable');
-    return roads[name]!;
+    const road = roads.get(`${runtime}:${host}`);
+    if (!road) throw new Failure('runtime_instance_unavailable');
+    return road;
   }
 
   async function checkRuntime(manifest: Manifest, context: WorkContext, strict = false): Promise<SessionRecord> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { deepSeekDelivery, isInLog, type LogEntry } from './deepseek-delivery.js';
+import { deepSeekDelivery, isInLog, type LogEntry } from './delivery.js';
 
 const queued = (target = 'next-turn'): LogEntry => ({
   type: 'agent/inbox/spliced',

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { HostAction, HostAnswer } from '../../../../integrations/hosted-runtimes/transport.js';
+import type { HostAction, HostAnswer } from './transport.js';
 import { codeOf, Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type {
@@ -7,25 +7,20 @@ import type {
   RuntimeConnectionConfig,
   SessionRecord,
 } from '../../../contracts/runtimes/installation.js';
-import type { Now } from '../../../contracts/time.js';
+import type { RoadNeeds } from '../agent.js';
 import { localRequest } from '../protocol/connection.js';
 import { changeExecution } from '../protocol/executions.js';
 import { readPrivate } from '../protocol/private-files.js';
-import { findConversation } from './conversation.js';
-import { quietStart } from './executions.js';
-import type { Road } from './road.js';
-
-interface Dependencies {
-  now: Now;
-  wait(milliseconds: number): Promise<void>;
-}
+import { findConversation } from '../driver/conversation.js';
+import { quietStart } from '../driver/executions.js';
+import type { Road } from '../driver/road.js';
 
 /** The status asks for all conversations at once, so a runtime that hangs mustn't hold it up. */
 const checkLimit = 1000;
 const limit = 10_000;
 
 /** Our plugin in the runtime's own process takes the messages, and knows what became of them. */
-export function createHosted({ now, wait }: Dependencies): Road {
+export function createHostedRoad({ now, wait }: Pick<RoadNeeds, 'now' | 'wait'>): Road {
   async function ask(
     manifest: Manifest,
     { context, hostKey }: SessionRecord,

@@ -1,12 +1,12 @@
 import { join } from 'node:path';
-import { Failure } from '../../lib/contracts/failure.js';
-import type { NativeContext, SessionRecord, Tool } from '../../lib/contracts/runtimes/installation.js';
-import { createSerialQueue } from '../../lib/domain/serial-queue.js';
-import { sessionFile } from '../../lib/host/runtimes/protocol/connection.js';
-import { writePrivate } from '../../lib/host/runtimes/protocol/private-files.js';
-import { callTool, toolArguments } from '../../lib/host/runtimes/protocol/proofs.js';
-import { deepSeekDelivery, isInLog, type LogEntry } from './deepseek-delivery.js';
-import { parametersOf } from './tools.js';
+import { Failure } from '../../../contracts/failure.js';
+import type { NativeContext, SessionRecord, Tool } from '../../../contracts/runtimes/installation.js';
+import { createSerialQueue } from '../../../domain/serial-queue.js';
+import { sessionFile } from '../protocol/connection.js';
+import { writePrivate } from '../protocol/private-files.js';
+import { callTool, toolArguments } from '../protocol/proofs.js';
+import { deepSeekDelivery, isInLog, type LogEntry } from './delivery.js';
+import { parametersOf } from '../hosted/tools.js';
 import {
   assertMessage,
   assertReference,
@@ -18,9 +18,9 @@ import {
   type HostAction,
   type HostAnswer,
   type HostRequest,
-} from './transport.js';
+} from '../hosted/transport.js';
 
-export { deepSeekDelivery } from './deepseek-delivery.js';
+export { deepSeekDelivery } from './delivery.js';
 
 export const name = 'tavirn-deepseek-origin';
 const deepSeekRuntime = 'deepseek-harness';

@@ -1,4 +1,4 @@
-import type { HostAnswer } from './transport.js';
+import type { HostAnswer } from '../hosted/transport.js';
 
 /** An entry in the log of a conversation. */
 export interface LogEntry {

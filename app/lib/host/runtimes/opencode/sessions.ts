@@ -1,5 +1,5 @@
-import { Failure } from '../../lib/contracts/failure.js';
-import type { HostAnswer } from './transport.js';
+import { Failure } from '../../../contracts/failure.js';
+import type { HostAnswer } from '../hosted/transport.js';
 
 /** Everything that is asked of OpenCode's sessions. */
 

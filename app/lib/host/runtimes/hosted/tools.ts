@@ -1,5 +1,5 @@
-import type { Tool } from '../../lib/contracts/runtimes/installation.js';
-import { toolFields } from '../../lib/host/runtimes/protocol/proofs.js';
+import type { Tool } from '../../../contracts/runtimes/installation.js';
+import { toolFields } from '../protocol/proofs.js';
 
 export const parametersOf = (tool: Tool) => ({
   type: 'object',

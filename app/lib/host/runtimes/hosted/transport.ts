@@ -2,15 +2,15 @@ import { chmod, mkdtemp, rm } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { codeOf, Failure } from '../../lib/contracts/failure.js';
+import { codeOf, Failure } from '../../../contracts/failure.js';
 import type {
   NativeContext,
   RuntimeConnectionConfig,
   SessionRecord,
-} from '../../lib/contracts/runtimes/installation.js';
-import { isHex } from '../../lib/domain/ids.js';
-import { localRequest, readConfig, sessionFile } from '../../lib/host/runtimes/protocol/connection.js';
-import { readPrivate, writePrivate } from '../../lib/host/runtimes/protocol/private-files.js';
+} from '../../../contracts/runtimes/installation.js';
+import { isHex } from '../../../domain/ids.js';
+import { localRequest, readConfig, sessionFile } from '../protocol/connection.js';
+import { readPrivate, writePrivate } from '../protocol/private-files.js';
 
 /**
  * The way into conversations that live inside a running application: a small server in its process, for the desktop

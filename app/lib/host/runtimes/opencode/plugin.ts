@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { Failure } from '../../lib/contracts/failure.js';
-import type { NativeContext, SessionRecord, Tool } from '../../lib/contracts/runtimes/installation.js';
-import { sha256 } from '../../lib/domain/facts.js';
-import { createSerialQueue } from '../../lib/domain/serial-queue.js';
-import { sessionFile } from '../../lib/host/runtimes/protocol/connection.js';
-import { writePrivate } from '../../lib/host/runtimes/protocol/private-files.js';
-import { callTool, toolArguments } from '../../lib/host/runtimes/protocol/proofs.js';
+import { Failure } from '../../../contracts/failure.js';
+import type { NativeContext, SessionRecord, Tool } from '../../../contracts/runtimes/installation.js';
+import { sha256 } from '../../../domain/facts.js';
+import { createSerialQueue } from '../../../domain/serial-queue.js';
+import { sessionFile } from '../protocol/connection.js';
+import { writePrivate } from '../protocol/private-files.js';
+import { callTool, toolArguments } from '../protocol/proofs.js';
 import {
   enqueueOpenCode,
   messageIdOf,
@@ -14,8 +14,8 @@ import {
   openCodeRoot,
   openCodeVersions,
   type OpenCodeSessions,
-} from './opencode-session.js';
-import { parametersOf } from './tools.js';
+} from './sessions.js';
+import { parametersOf } from '../hosted/tools.js';
 import {
   assertMessage,
   assertReference,
@@ -27,7 +27,7 @@ import {
   type HostAction,
   type HostAnswer,
   type HostRequest,
-} from './transport.js';
+} from '../hosted/transport.js';
 
 interface ContextEvent {
   tools: Record<string, unknown> | readonly string[];
