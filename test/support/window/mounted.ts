@@ -17,6 +17,8 @@ interface Options {
   prepare?(window: { store: Store; scripted: ScriptedMain }): void;
 }
 
+export type Mounted = Awaited<ReturnType<typeof mounted>>;
+
 /** A component in the page, with a store that a scripted main process fills. Texts are English. */
 export async function mounted(component: unknown, { state = 'home', prepare, ...options }: Options = {}) {
   const scripted = scriptedMain(state);

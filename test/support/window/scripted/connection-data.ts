@@ -129,7 +129,7 @@ export function scriptedConnections(state: ConnectionsState) {
     if (provider === 'github') return operation === 'discover' ? { items: [], next: null } : {};
     if (operation === 'discover') return page(Number(query.get('page')));
     if (operation === 'disconnect') {
-      change({ connections: { ...state.connections, [provider]: null } });
+      change({ connections: { ...state.connections, [provider]: { connected: false } } });
       return {};
     }
     if (operation !== 'repository') return undefined;

@@ -32,6 +32,16 @@ export interface ScriptedMain {
   answer(name: string, reply: (...args: any[]) => unknown): void;
   /** The same for the calls of the service whose address has this part. */
   answerPath(part: string, reply: () => unknown): void;
+  /**
+   * The next request that has this part as JSON gets its answer only with `release`, or then fails with the code. What
+   * it answers is settled when it is asked.
+   */
+  hold(part: string, code?: string): Held;
+}
+
+export interface Held {
+  asked: boolean;
+  release(): void;
 }
 
 const needsLogin = ['api', 'account', 'accountAvatar', 'agentRules', 'browserReviews', 'relationships'];
@@ -142,6 +152,19 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
   if (state === 'startup') answers.set('status', () => new Promise(() => {}));
   if (state === 'startup-failed') answers.set('status', () => fail('desktop_startup_failed'));
 
+  const holds = new Map<string, Held & { code?: string; released: Promise<void> }>();
+
+  async function held(call: ScriptedMain['calls'][number], answer: () => unknown): Promise<unknown> {
+    const json = JSON.stringify(call);
+    const [part = '', hold] = [...holds].find(([one]) => json.includes(one)) ?? [];
+    if (!hold) return answer();
+    holds.delete(part);
+    hold.asked = true;
+    const settled = hold.code ? undefined : structuredClone(await answer());
+    await hold.released;
+    return hold.code ? fail(hold.code) : settled;
+  }
+
   const request =
     (name: string) =>
     async (...args: unknown[]) => {
@@ -149,7 +172,7 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
       if (isChecking() && needsLogin.includes(name)) await new Promise<void>((goOn) => waiting.push(goOn));
       const reply = answers.get(name) ?? (() => fail('unknown_request'));
       try {
-        return structuredClone(await reply(...args));
+        return structuredClone(await held([name, ...args], () => reply(...args)));
       } catch (error) {
         throw new Error(`Error invoking remote method 'tavirn:${name}': Error: ${(error as Error).message}`, {
           cause: error,
@@ -182,6 +205,13 @@ export function scriptedMain(state: WindowStateName = 'home', preferences: Parti
     publish,
     answer: (name, reply) => void answers.set(name, reply),
     answerPath: (part, reply) => void paths.set(part, reply),
+    hold(part, code) {
+      let release = () => {};
+      const released = new Promise<void>((done) => (release = done));
+      const hold = { code, released, release, asked: false };
+      holds.set(part, hold);
+      return hold;
+    },
   };
 }
 
