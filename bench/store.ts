@@ -26,7 +26,7 @@ export async function run(args: string[]): Promise<boolean> {
   const goals = [
     ...(await measurePages(statePath, events, rounds, blocks)),
     ...(await withFolder(statePath, (copy) => measureComments(copy, events, blocks))),
-    await measureTick(statePath, rounds, blocks),
+    ...(await measureTick(statePath, rounds, blocks)),
     await measureInbox(statePath, rounds),
     await measureOpening(statePath),
     await measureBatches(),
@@ -98,17 +98,22 @@ async function measureComments(statePath: string, events: number, blocks: number
   return [{ name: 'One save', ...save, ratio: 8 }, backlog, one];
 }
 
-async function measureTick(statePath: string, rounds: number, blocks: number[]): Promise<Goal> {
+async function measureTick(statePath: string, rounds: number, blocks: number[]): Promise<Goal[]> {
   const ingest = startIngestion();
   const tick = () => ingest({ statePath, device, partition });
   blocks.push(await longestBlock(() => settled(tick)));
   const look = lookAtJournals(statePath);
-  const idle = await measure(rounds, tick, () => {
+  const bareTick = () => {
     look();
     gateEntry(statePath);
-  });
+  };
+  const idle = await measure(rounds, tick, bareTick);
   blocks.push(await longestBlock(tick));
-  return { name: 'Idle tick', ...idle, ratio: 4 };
+  const start = await measure(rounds, () => startIngestion()({ statePath, device, partition }), bareTick);
+  return [
+    { name: 'Idle tick', ...idle, ratio: 4 },
+    { name: 'Start with nothing new', ...start, ratio: 4 },
+  ];
 }
 
 /** What a long history takes of the main process, beside a short one. */

@@ -14,7 +14,7 @@ export async function fullPass(statePath: string, senderActive: boolean, now: ()
   const { eventsStore, agentsStore, relationsStore, bindingsStore, project } = stores;
   const since = now();
   const storage = { enter: <Result>(run: () => Result) => run(), write: <Result>(run: () => Result) => run() };
-  const capture = createJournalCapture(
+  const { capture } = createJournalCapture(
     { statePath, device, partition },
     { eventsStore, now, storage, saved: () => {} },
   );

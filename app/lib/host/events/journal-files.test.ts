@@ -46,3 +46,25 @@ test('a watched folder tells what is new, other and gone, also when its listing 
   expect(await changes()).toEqual(['b', 'c']);
   expect(watch.has('b')).toBe(false);
 });
+
+test('whoever goes on watching a folder hears only of what is new since', async () => {
+  const folder = join(temporaryFolder(), 'notices');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'a.json'), '1');
+  const old = Date.now() / 1000 + 10;
+  utimesSync(folder, old, old);
+  const first = createFolderWatch(folder);
+  await first.look(createPace(), () => {});
+  const next = createFolderWatch(folder, first.position);
+  const told: string[] = [];
+  const look = () => next.look(createPace(), (name) => told.push(name));
+  expect([await look(), next.has('a'), next.has('b')]).toEqual([false, true, false]);
+  utimesSync(folder, old + 10, old + 10);
+  expect(await look()).toBe(true);
+  expect(told).toEqual([]);
+  // The clock is set back: no time tells what is new.
+  const another = createFolderWatch(folder, next.position);
+  writeFileSync(join(folder, 'b.json'), '1');
+  await another.look(createPace(), (name) => told.push(name));
+  expect(told.toSorted()).toEqual(['a', 'b']);
+});

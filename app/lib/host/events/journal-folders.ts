@@ -1,4 +1,4 @@
-import { lstatSync, opendirSync, statSync, type Stats } from 'node:fs';
+import { existsSync, lstatSync, opendirSync, statSync, type Stats } from 'node:fs';
 import type { Pace } from '../pace.js';
 
 const journalName = /^[a-f0-9-]+\.json$/;
@@ -16,14 +16,24 @@ const searchInterval = 60_000;
 
 export type FolderWatch = ReturnType<typeof createFolderWatch>;
 
-/** Follows the journal files of a folder. Their names come without the ending. */
-export function createFolderWatch(folder: string) {
+/** How far a folder was followed. */
+export interface FolderPosition {
+  /** Its stamp; null: too fresh to tell. */
+  listedAs: string | null;
+  /** When it last changed, by its own clock. */
+  changedAt: number;
+}
+
+/** Follows the journal files of a folder. Their names come without the ending. `from`: where an earlier process was. */
+export function createFolderWatch(folder: string, from?: FolderPosition) {
   /** By file: a digest of how it stood. */
   const seen = new Map<string, number>();
   let turn = seen.keys();
-  let listedAs: string | null = null;
+  let { listedAs, changedAt } = from ?? { listedAs: null, changedAt: 0 };
+  /** Older files aren't told, until all are known here too. */
+  let knownBefore = from ? changedAt - stampPrecision : null;
   let mayBeReplaced = false;
-  let searchedAt = -Infinity;
+  let searchedAt = from ? performance.now() : -Infinity;
 
   async function list(pace: Pace): Promise<string[]> {
     const names: string[] = [];
@@ -61,13 +71,22 @@ export function createFolderWatch(folder: string) {
 
   return {
     folder,
-    has: (name: string) => seen.has(`${name}.json`),
-    /** Tells at once of each file that is new, other or gone since it was last looked at. */
-    async look(pace: Pace, tell: (name: string, info: Stats | undefined) => void): Promise<void> {
+    has: (name: string) => seen.has(`${name}.json`) || (knownBefore !== null && existsSync(`${folder}/${name}.json`)),
+    get position(): FolderPosition {
+      return { listedAs, changedAt };
+    },
+    /**
+     * Tells at once of each file that is new, other or gone since it was last looked at.
+     * True: files that only an earlier process knew may be gone too.
+     */
+    async look(pace: Pace, tell: (name: string, info: Stats | undefined) => void): Promise<boolean> {
       const now = performance.now();
       const info = statSync(folder, { throwIfNoEntry: false });
       const stamp = info ? `${info.ino}:${info.mtimeMs}` : '';
-      const changed = stamp !== listedAs;
+      const overdue = knownBefore !== null && now - searchedAt >= searchInterval;
+      const changed = stamp !== listedAs || overdue;
+      // The clock was set back since: times tell nothing.
+      if (info && info.mtimeMs < changedAt) knownBefore &&= 0;
       const search = (changed || mayBeReplaced) && (seen.size <= many || now - searchedAt >= searchInterval);
       const names = changed
         ? ofChangedFolder(info ? await list(pace) : [], search)
@@ -80,13 +99,19 @@ export function createFolderWatch(folder: string) {
         if (seen.get(name) !== state) {
           if (state === undefined) seen.delete(name);
           else seen.set(name, state);
-          tell(name.slice(0, -'.json'.length), file);
+          if (!file || file.ctimeMs >= (knownBefore ?? 0)) tell(name.slice(0, -'.json'.length), file);
         }
         if (pace.due) await pace.rest();
       }
-      if (changed) listedAs = info && isSettled(info.mtimeMs) ? stamp : null;
+      const unsure = changed && knownBefore !== null;
+      if (changed) {
+        listedAs = info && isSettled(info.mtimeMs) ? stamp : null;
+        changedAt = info?.mtimeMs ?? 0;
+        knownBefore = null;
+      }
       mayBeReplaced = (changed || mayBeReplaced) && !search;
       if (search) searchedAt = now;
+      return unsure;
     },
   };
 }

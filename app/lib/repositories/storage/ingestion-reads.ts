@@ -1,4 +1,4 @@
-import type { Metadata } from '../../data-contracts/index.js';
+import type { Metadata, Provider } from '../../data-contracts/index.js';
 import type { Checkpoint } from '../events/checkpoints-sqlite.js';
 import { domainDB, meta, portionEnd, statement } from './index.js';
 
@@ -58,32 +58,71 @@ export function eventsNumbered(statePath: string, numbers: readonly number[]): s
   return rows.map(({ id }) => id);
 }
 
-export interface FormerBatch {
+/** What one observation of an event tells of a delivery. */
+export interface Delivery {
   event: string;
-  batch: string;
+  /** The event's row. */
+  number: number;
+  binding: string | null;
+  /** A batch that the event was once delivered with and isn't any more. */
+  formerBatch: string | null;
 }
 
-/** Batches that an event was once delivered with and isn't any more. Null after the last portion. */
-export function formerBatchPortion(
+/** Null after the last portion. */
+export function deliveryPortion(
   statePath: string,
   device: string,
   table: 'event_changes' | 'event_observations',
   after: number,
   limit: number,
-): { found: FormerBatch[]; last: number } | null {
+): { found: Delivery[]; last: number } | null {
   return domainDB(statePath, 'events', (db) => {
     const last = portionEnd(db, table, after, limit);
     if (last === null) return null;
-    const former = `SELECT DISTINCT event_id AS event, json_extract(target.value, '$.batch_id') AS batch
-      FROM ${table} AS observation, json_each(observation.payload, '$.event.targets') AS target
-      WHERE observation.rowid > :after AND observation.rowid <= :last AND +observation.device = :device
-        AND batch IS NOT NULL
-        AND NOT EXISTS (
+    const delivered = `SELECT DISTINCT event_id AS event, events.rowid AS number,
+        json_extract(target.value, '$.relationship.binding_id') AS binding,
+        CASE WHEN NOT EXISTS (
           SELECT 1 FROM event_lookup_keys AS current
-          WHERE current.device = :device AND kind = 'batch' AND key = batch AND current.event_id = observation.event_id
-        )`;
-    return { found: statement<[object], FormerBatch>(db, former).all({ after, last, device }), last };
+          WHERE current.device = :device AND kind = 'batch' AND key = json_extract(target.value, '$.batch_id')
+            AND current.event_id = observation.event_id
+        ) THEN json_extract(target.value, '$.batch_id') END AS formerBatch
+      FROM ${table} AS observation CROSS JOIN json_each(observation.payload, '$.event.targets') AS target
+        CROSS JOIN events ON events.device = :device AND events.id = observation.event_id
+      WHERE observation.rowid > :after AND observation.rowid <= :last AND +observation.device = :device`;
+    return { found: statement<[object], Delivery>(db, delivered).all({ after, last, device }), last };
   });
+}
+
+/** What names the notice of an event. */
+export interface NoticeSource {
+  number: number;
+  provider: Provider;
+  source_event_id: string;
+  source: string;
+}
+
+/** Null after the last portion. */
+export function noticeSourcePortion(
+  statePath: string,
+  device: string,
+  after: number,
+  limit: number,
+): { found: NoticeSource[]; last: number } | null {
+  return domainDB(statePath, 'events', (db) => {
+    const last = portionEnd(db, 'events', after, limit);
+    if (last === null) return null;
+    const sources = `SELECT rowid AS number, json_extract(payload, '$.provider') AS provider,
+        json_extract(payload, '$.source_event_id') AS source_event_id, json_extract(payload, '$.source.id') AS source
+      FROM events WHERE rowid > ? AND rowid <= ? AND +device = ?`;
+    return { found: statement<unknown[], NoticeSource>(db, sources).all(after, last, device), last };
+  });
+}
+
+/** The bindings that are shown as relationships. */
+export function relationshipIds(statePath: string, device: string): string[] {
+  const all = 'SELECT id FROM relationships WHERE device = ?';
+  const rows = domainDB(statePath, 'relations', (db) => statement<string[], { id: string }>(db, all).all(device));
+  return rows.map(({ id }) => id);
 }
 
 /** What the last saved projection said of the whole history. */

@@ -1,10 +1,13 @@
 import type { Checkpoint, CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
 
-/** How many sources were imported or passed over, and which still wait. The checkpoints themselves stay in the store. */
-export function createCheckpointCounts() {
+/**
+ * How many sources were imported or passed over, and which still wait. The checkpoints themselves stay in the store.
+ * `from`: the counts so far, when none waits.
+ */
+export function createCheckpointCounts(from: Partial<CheckpointCounts> = {}) {
   const waiting = new Map<string, Checkpoint>();
-  const skip_reasons: Record<string, number> = {};
-  let imported = 0;
+  const skip_reasons = { ...from.skip_reasons };
+  let imported = from.imported ?? 0;
 
   function count(status: string | undefined, by: 1 | -1): void {
     if (status === 'legacy_imported') imported += by;

@@ -10,6 +10,16 @@ interface Dependencies {
   eventsStore: Pick<EventsRepository, 'saving'>;
   storage: IngestionStorage;
   notices: FolderWatch;
+  from?: Circumstances;
+}
+
+/** How things stood when the events were last brought up to date. */
+export interface Circumstances {
+  /** By batch. */
+  waitReasons: [string, string][];
+  senderActive: boolean;
+  /** Events with a reminder under way. */
+  sending: string[];
 }
 
 interface Enriched {
@@ -18,11 +28,11 @@ interface Enriched {
 }
 
 /** Saves with the events what their reminders and the Bridge's queue tell of them. */
-export function createDerivedFacts(statePath: string, device: string, { eventsStore, storage, notices }: Dependencies) {
-  let waitReasons: ReadonlyMap<string, string> = new Map();
-  let senderActive = false;
-  /** Events with a reminder under way. */
-  const sending = new Set<string>();
+export function createDerivedFacts(statePath: string, device: string, deps: Dependencies) {
+  const { eventsStore, storage, notices, from } = deps;
+  let waitReasons: ReadonlyMap<string, string> = new Map(from?.waitReasons);
+  let senderActive = from?.senderActive ?? false;
+  const sending = new Set(from?.sending);
 
   /** Takes over how things stand, and tells whom the change concerns. */
   function look(reasons: ReadonlyMap<string, string>, sender: boolean): { batches: string[]; events: string[] } {
@@ -64,7 +74,11 @@ export function createDerivedFacts(statePath: string, device: string, { eventsSt
     return enriched && { event, enriched };
   }
 
-  return { look, save };
+  return {
+    look,
+    save,
+    circumstances: (): Circumstances => ({ waitReasons: [...waitReasons], senderActive, sending: [...sending] }),
+  };
 }
 
 function saveDerived(save: SaveEvent, { event, enriched }: Enriched, since: number): void {

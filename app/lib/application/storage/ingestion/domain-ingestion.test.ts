@@ -2,7 +2,7 @@ import { existsSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { bindingName, saveBindings, testBinding } from '../../../../../test/support/store/bindings.js';
-import { startIngestion } from '../../../../../test/support/store/ingestion.js';
+import { startIngestion, stores } from '../../../../../test/support/store/ingestion.js';
 import {
   feedFile,
   historyFile,
@@ -20,6 +20,7 @@ import { device } from '../../../../../test/support/store/records.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import { eventsRepository } from '../../../repositories/events/events-sqlite.js';
 import { readDomain } from '../../../repositories/storage/index.js';
+import { createDomainIngestion } from './domain-ingestion.js';
 
 function account(now?: () => number) {
   const statePath = join(temporaryFolder(), 'bridge.json.state');
@@ -54,10 +55,44 @@ test('a commit is stored once, placed in its conversation and then removed', asy
     event_revision: first.event_revision,
     relationship_revision: first.relationship_revision,
   });
-  // A new process looks through everything, and finds nothing to do.
+  // A new process finds nothing to do.
   expect(await startIngestion()({ statePath, device, partition })).toMatchObject({
     relationship_revision: first.relationship_revision,
   });
+});
+
+test('a new process goes on where the last one was', async () => {
+  const { statePath, pass } = account();
+  saveBindings(statePath, [testBinding(0)]);
+  await pass();
+  const names = ['a', 'b', 'c'];
+  names.forEach((name, number) => writeCommit(statePath, number, receivedTask(name)));
+  await pass();
+
+  const projected = new Set<string>();
+  const project: typeof stores.project = (input) => {
+    for (const { source_event_id } of input.events) projected.add(source_event_id);
+    return stores.project(input);
+  };
+  const projectedByNext = async () => {
+    projected.clear();
+    await createDomainIngestion({ ...stores, project })({ statePath, device, partition });
+    return [...projected].toSorted();
+  };
+  expect(await projectedByNext()).toEqual([]);
+  writeCommit(statePath, 3, receivedTask('d'));
+  expect(await projectedByNext()).toEqual(['source-d']);
+  writeNotice(statePath, 'source-b', 'sent');
+  expect(await projectedByNext()).toEqual(['source-b']);
+  // Somebody else has written to the events.
+  eventsRepository.noteCounts(statePath, device, 1, {
+    imported: 0,
+    skipped: 0,
+    skip_reasons: {},
+    pending: 0,
+    pending_reasons: {},
+  });
+  expect(await projectedByNext()).toEqual([...names, 'd'].map((name) => `source-${name}`));
 });
 
 test('a record that no store takes keeps back nothing but itself', async () => {

@@ -11,6 +11,7 @@ import {
   unfinishedClearings,
   withDomainStorage,
 } from '../../../repositories/storage/index.js';
+import { createHandover } from './handover.js';
 import { createJournalCapture, type IngestionStorage, type JournalOwner } from './journal-capture.js';
 import { createRelationshipUpdate, type RelationshipUpdateDependencies } from './relationship-update.js';
 
@@ -32,7 +33,7 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
   const remembered = createDatabaseMemory<{ metadata: Metadata; relations: number; clearing: boolean }>();
 
   /** What is known of one account's stores, as long as nobody else writes to them. */
-  function follow(owner: JournalOwner, revision: number) {
+  function follow(owner: JournalOwner, revision: number, relations: number) {
     const { statePath, device } = owner;
     const state = { revision };
     let close: (() => Promise<void>) | null = null;
@@ -52,19 +53,33 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
           }
         }),
     };
-    const relationships = createRelationshipUpdate(owner, { ...deps, now, storage, revision: () => state.revision });
-    const capture = createJournalCapture(owner, { eventsStore, now, storage, saved: relationships.received });
+    const handover = createHandover(owner, { eventsStore, storage });
+    const from = handover.take({ events: revision, relations });
+    const updates = createRelationshipUpdate(
+      owner,
+      { ...deps, now, storage, revision: () => state.revision },
+      from?.relationships,
+    );
+    const saved = updates.received;
+    const journals = createJournalCapture(owner, { eventsStore, now, storage, saved, from: from?.history });
     return {
       owner,
       state,
-      relationships,
-      capture,
-      /** Whether anything was done since the last call. */
-      async leave(): Promise<boolean> {
+      journals,
+      updates,
+      /** Gives the revision of the relationships after a pass, and leaves word for the next process. */
+      conclude(before: number): number {
+        const now = close ? relationsStore.revision(statePath, device) : before;
+        const history = journals.position;
+        const relationships = updates.position();
+        if (history && relationships)
+          handover.leave({ events: state.revision, relations: now }, { history, relationships });
+        return now;
+      },
+      async leave(): Promise<void> {
         const leaving = close;
         close = null;
         await leaving?.();
-        return leaving !== null;
       },
     };
   }
@@ -95,18 +110,20 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
     }
     const { metadata, relations } = stores;
     const same = current && JSON.stringify(current.owner) === JSON.stringify(owner);
-    if (!current || !same || current.state.revision !== metadata.revision) current = follow(owner, metadata.revision);
-    const { state, capture, relationships, leave } = current;
+    if (!current || !same || current.state.revision !== metadata.revision) {
+      current = follow(owner, metadata.revision, relations);
+    }
+    const { state, journals, updates, conclude, leave } = current;
 
     const pace = createPace(15, assertCurrent);
     try {
-      const counts = await capture(metadata, pace);
-      await relationships.update(senderActive, since, pace);
+      const counts = await journals.capture(metadata, pace);
+      await updates.update(senderActive, since, pace);
       return {
         ...metadata,
         ...counts,
         event_revision: state.revision,
-        relationship_revision: (await leave()) ? relationsStore.revision(statePath, device) : relations,
+        relationship_revision: conclude(relations),
       };
     } finally {
       await leave();

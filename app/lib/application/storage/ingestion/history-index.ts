@@ -1,4 +1,4 @@
-import type { FormerBatch } from '../../../repositories/storage/ingestion-reads.js';
+import type { Delivery } from '../../../repositories/storage/ingestion-reads.js';
 import type { HistoryRow } from '../../../repositories/events/event-history-sqlite.js';
 
 /** Groups of one name: events by binding, by former batch and so on. Most have one member. */
@@ -27,27 +27,39 @@ interface Findings {
   warnings: readonly string[];
 }
 
+/** What the parts of a history have contributed to its totals. */
+export interface Contributions {
+  unmatched: [string, number][];
+  warnings: [string, readonly string[]][];
+  origins: { snapshots: boolean; changes: boolean };
+}
+
 /**
  * What has to be known of the whole history to project only a part of it: which events a change concerns,
- * and what each part contributes to the totals.
+ * and what each part contributes to the totals. `from`: what an earlier process has found.
  */
-export function createHistoryIndex() {
+export function createHistoryIndex(from?: Contributions) {
   /* There is an entry for each event of the whole history: these hold numbers. */
   const byBinding = createGroups<string, number>();
   const byNotice = createGroups<number, number>();
   const byFormerBatch = createGroups<string, string>();
   /* By one event of each group that was projected together. */
-  const unmatched = new Map<string, number>();
-  const warnings = new Map<string, readonly string[]>();
-  const origins = { snapshots: false, changes: false };
-  let unmatched_events = 0;
+  const unmatched = new Map(from?.unmatched);
+  const warnings = new Map(from?.warnings);
+  const origins = { snapshots: false, changes: false, ...from?.origins };
+  let unmatched_events = [...unmatched.values()].reduce((sum, count) => sum + count, 0);
 
   return {
-    addFormerBatch: ({ event, batch }: FormerBatch) => byFormerBatch.add(batch, event),
+    addFormerBatch: (event: string, batch: string) => byFormerBatch.add(batch, event),
     addNotice: (key: string, event: number) => byNotice.add(noticeNumber(key), event),
     eventsOfNotice: (key: string) => byNotice.of(noticeNumber(key)),
     eventsOfBinding: byBinding.of,
     eventsOfFormerBatch: byFormerBatch.of,
+
+    addDelivery({ event, number, binding, formerBatch }: Delivery): void {
+      if (binding) byBinding.add(binding, number);
+      if (formerBatch) byFormerBatch.add(formerBatch, event);
+    },
 
     addHistory(number: number, rows: readonly HistoryRow[], currentBatches: ReadonlySet<string>): void {
       for (const { event, changed_targets } of rows) {
@@ -71,6 +83,11 @@ export function createHistoryIndex() {
       if (found.unmatched_events > 0) unmatched.set(events[0]!, found.unmatched_events);
       if (found.warnings.length > 0) warnings.set(events[0]!, found.warnings);
     },
+
+    /** Events whose evidence couldn't be read, one of each group. */
+    doubtful: () => [...warnings.keys()],
+
+    contributions: (): Contributions => ({ unmatched: [...unmatched], warnings: [...warnings], origins }),
 
     totals: () => ({
       unmatched_events,

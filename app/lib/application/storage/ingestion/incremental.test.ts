@@ -97,7 +97,7 @@ test.each([1, 2, 3])(
       if (roll(3)) continue;
       const senderActive = roll(2) === 1;
       // Now and then the process starts anew.
-      if (!roll(10)) ingest = startIngestion(now);
+      if (!roll(3)) ingest = startIngestion(now);
       await ingest({ statePath: quick, device, partition, senderActive });
       await fullPass(full, senderActive, now);
       expect(contentOf(quick), `after step ${step}`).toEqual(contentOf(full));

@@ -13,7 +13,7 @@ import {
   historyName,
   readJournalFile,
 } from '../../../host/events/journal-files.js';
-import { createFolderWatch, type FolderWatch } from '../../../host/events/journal-folders.js';
+import { createFolderWatch, type FolderPosition, type FolderWatch } from '../../../host/events/journal-folders.js';
 import type { Pace } from '../../../host/pace.js';
 import type { Checkpoint, CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
 import type { EventsRepository, SaveCheckpoint, SaveEvent } from '../../../repositories/events/events-sqlite.js';
@@ -39,6 +39,8 @@ interface Dependencies {
   storage: IngestionStorage;
   /** Learns of every event that was stored or changed. */
   saved: (event: EventBody) => void;
+  /** How far an earlier process has captured the history folder. */
+  from?: FolderPosition;
 }
 
 const kinds = ['feed', 'history'] as const;
@@ -49,11 +51,12 @@ interface Source {
   checkpoint: Checkpoint | undefined;
 }
 
-/** The file of a captured commit, as it was read. */
-interface Consumable {
-  name: string;
-  file: string;
-  info: BigIntStats;
+/** What became of a source. */
+interface Outcome extends Omit<Checkpoint, 'id'> {
+  /** An event was saved from it, and its checkpoint with it. */
+  saved?: boolean;
+  /** The captured commit as it was read: its file goes, and no checkpoint stays. */
+  consumable?: BigIntStats;
 }
 
 /** A commit to the domain feed: a new fact about one task. */
@@ -76,7 +79,9 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
   const paths = { feed: feedFolder(statePath, partition), history: historyFolder(statePath, partition) };
   /** Begun anew after a failure. */
   let followed: Followed | null = null;
+  let from = deps.from;
 
+  const fileOf = (kind: Source['kind'], name: string) => `${paths[kind]}/${name}.json`;
   const sourceId = (kind: Source['kind'], name: string) => `${kind}/${partition}/${name}.json`;
   // The prefix makes files be read again that an earlier version read in another way.
   const fingerprintOf = (kind: Source['kind'], { size, mtimeMs }: Stats) =>
@@ -85,7 +90,7 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
   async function capture(metadata: Metadata, pace: Pace): Promise<CheckpointCounts> {
     const enabledAt = metadata.enabled_at!;
     try {
-      followed ??= await startFollowing(pace);
+      followed ??= await startFollowing(metadata, pace);
       const { counts: counter, unconsumed } = followed;
       const hidden = await readHidden(statePath);
       // What is new stands in the feed: it doesn't wait until the whole history was compared.
@@ -93,16 +98,21 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
         const news = await findNews(kind, followed, pace);
         for (let next = 0; next < news.length;) {
           await pace.rest();
-          const captured: Consumable[] = [];
+          const captured = new Map<string, BigIntStats>();
           deps.storage.write(() =>
             eventsStore.saving(statePath, device, (save, checkpoint) => {
-              do captureSource(news[next++]!, { counter, unconsumed, captured, hidden, enabledAt, save, checkpoint });
-              while (next < news.length && !pace.due);
+              do {
+                const source = news[next++]!;
+                const outcome = captureSource(source, { hidden, enabledAt, save });
+                enter(source, outcome, counter, checkpoint);
+                unconsumed.delete(source.name);
+                if (outcome?.consumable) captured.set(source.name, outcome.consumable);
+              } while (next < news.length && !pace.due);
             }),
           );
           // Only now it is certain that they are stored.
-          for (const { name, file, info } of captured) {
-            if (!consumeFeed(statePath, partition, file, info)) unconsumed.add(name);
+          for (const [name, info] of captured) {
+            if (!consumeFeed(statePath, partition, fileOf('feed', name), info)) unconsumed.add(name);
           }
         }
       }
@@ -115,19 +125,21 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
       return counts;
     } catch (error) {
       followed = null;
+      from = undefined;
       throw error;
     }
   }
 
-  async function startFollowing(pace: Pace): Promise<Followed> {
-    const counts = createCheckpointCounts();
-    for (let after = 0; ; await pace.rest()) {
+  async function startFollowing(metadata: Metadata, pace: Pace): Promise<Followed> {
+    const settled = from !== undefined && metadata.pending === 0;
+    const counts = createCheckpointCounts(settled ? metadata : undefined);
+    for (let after = 0; !settled; await pace.rest()) {
       const portion = oddCheckpointPortion(statePath, device, after, 5000);
       if (!portion) break;
       for (const checkpoint of portion.found) counts.move(checkpoint.id, undefined, checkpoint);
       after = portion.last;
     }
-    const [feed, history] = [createFolderWatch(paths.feed), createFolderWatch(paths.history)];
+    const [feed, history] = [createFolderWatch(paths.feed), createFolderWatch(paths.history, from)];
     return { feed, history, counts, unconsumed: new Set() };
   }
 
@@ -175,31 +187,18 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
     if (kind === 'feed') for (const name of unconsumed) changed.set(name, undefined);
   }
 
-  interface Slice {
-    counter: CheckpointCounter;
-    unconsumed: Set<string>;
-    captured: Consumable[];
+  interface Surroundings {
     hidden: ReadonlySet<string>;
     enabledAt: number;
     save: SaveEvent;
-    checkpoint: SaveCheckpoint;
   }
 
-  function captureSource(source: Source, slice: Slice): void {
-    const { counter, unconsumed, captured, hidden, enabledAt, save, checkpoint } = slice;
-    const { kind, name, checkpoint: before } = source;
-    const file = `${paths[kind]}/${name}.json`;
+  /** Null: the commit was captured and removed elsewhere. */
+  function captureSource({ kind, name }: Source, { hidden, enabledAt, save }: Surroundings): Outcome | null {
+    const file = fileOf(kind, name);
     const id = sourceId(kind, name);
     let fingerprint = 'invalid';
     let legacy = false;
-
-    const setCheckpoint = (status: string) => {
-      if (before?.fingerprint === fingerprint && before.status === status) return;
-      const now = { id, fingerprint, status };
-      checkpoint(now);
-      counter.move(id, before, now);
-    };
-
     try {
       const stats = lstatSync(file);
       legacy = stats.mtimeMs < enabledAt;
@@ -211,7 +210,7 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
       if (Number.isSafeInteger(received) && (received as number) > 0) {
         legacy = (received as number) < Math.floor(enabledAt / 1000);
       }
-      if (hidden.has(`${partition}/${historyName(str(task?.id))}`)) return setCheckpoint('hidden');
+      if (hidden.has(`${partition}/${historyName(str(task?.id))}`)) return { fingerprint, status: 'hidden' };
 
       const event = normalizeDomainEvent(task, commit ? (commit.observed_at ?? deps.now()) : stats.mtimeMs);
       event.capture_origin = commit ? 'source_commit' : legacy ? 'legacy_snapshot' : 'recovery_snapshot';
@@ -228,19 +227,33 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
         ...(commit && { source_commit_id: id }),
       });
       if (changed) deps.saved(event);
-      counter.move(id, before, transient ? undefined : { id, fingerprint, status });
-      unconsumed.delete(name);
-      if (transient) captured.push({ name, file, info });
+      return { fingerprint, status, saved: true, consumable: transient ? info : undefined };
     } catch (error) {
-      // Commits never change, so one that vanished was captured and removed elsewhere.
-      if (kind === 'feed' && systemCode(error) === 'ENOENT') return void unconsumed.delete(name);
+      // Commits never change.
+      if (kind === 'feed' && systemCode(error) === 'ENOENT') return null;
       const code = sourceFailureCode(error);
       if (code === null) throw error;
-      setCheckpoint(`${legacy ? 'legacy_skipped' : 'pending'}:${code}`);
+      return { fingerprint, status: `${legacy ? 'legacy_skipped' : 'pending'}:${code}` };
     }
   }
 
-  return capture;
+  function enter(source: Source, outcome: Outcome | null, counter: CheckpointCounter, store: SaveCheckpoint): void {
+    if (!outcome) return;
+    const { kind, name, checkpoint: before } = source;
+    const { fingerprint, status, saved, consumable } = outcome;
+    const now = { id: sourceId(kind, name), fingerprint, status };
+    const same = before?.fingerprint === fingerprint && before.status === status;
+    if (!saved && !same) store(now);
+    counter.move(now.id, before, consumable ? undefined : now);
+  }
+
+  return {
+    capture,
+    /** How far the history folder is captured. */
+    get position() {
+      return followed?.history.position ?? null;
+    },
+  };
 }
 
 function attemptsOf(task: unknown): Record<string, number> {

@@ -2,28 +2,44 @@ import { codeOf } from '../../../contracts/failure.js';
 import type { ObservedEvent } from '../../../contracts/artifacts/relationship-projection.js';
 import type { RelationshipSnapshot } from '../../../contracts/artifacts/relationship-snapshot.js';
 import type { EventBody } from '../../../data-contracts/index.js';
-import { createFolderWatch } from '../../../host/events/journal-folders.js';
+import { createFolderWatch, type FolderPosition } from '../../../host/events/journal-folders.js';
 import { manifestsFolder, noticesFolder, readWaitReasons, receiptsFolder } from '../../../host/events/journal-files.js';
 import { noticeKey } from '../../../host/reception/notices.js';
 import type { Pace } from '../../../host/pace.js';
 import { readRelationshipEvidence } from '../../../host/events/relationship-evidence.js';
 import type { AgentsRepository } from '../../../repositories/agents-sqlite.js';
 import type { EventsRepository } from '../../../repositories/events/events-sqlite.js';
-import { eventNumbers, eventsNumbered, formerBatchPortion } from '../../../repositories/storage/ingestion-reads.js';
+import {
+  deliveryPortion,
+  eventNumbers,
+  eventsNumbered,
+  noticeSourcePortion,
+} from '../../../repositories/storage/ingestion-reads.js';
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
 import { createBindingChanges, type BindingsStore } from './binding-changes.js';
-import { createDerivedFacts } from './derived-facts.js';
+import { createDerivedFacts, type Circumstances } from './derived-facts.js';
+import { createFirstLook } from './first-look.js';
 import { createHistoryReader, observedEvents } from './histories.js';
-import { createHistoryIndex } from './history-index.js';
+import { createHistoryIndex, type Contributions } from './history-index.js';
 import type { IngestionStorage, JournalOwner } from './journal-capture.js';
 import { createSnapshotWriter, type SnapshotWriterDependencies } from './snapshot-writer.js';
 
-export interface RelationshipUpdateDependencies extends Omit<SnapshotWriterDependencies, 'index'> {
+export interface RelationshipUpdateDependencies extends Omit<SnapshotWriterDependencies, 'index' | 'complete'> {
   eventsStore: EventsRepository;
   agentsStore: Pick<AgentsRepository, 'saveConversations'>;
   relationsStore: Pick<RelationsRepository, 'save' | 'emptyTimelines' | 'purge'>;
   bindingsStore: BindingsStore;
   storage: IngestionStorage;
+}
+
+/** All that the relationships were derived from, when they were last complete. */
+export interface RelationshipPosition {
+  notices: FolderPosition;
+  manifests: FolderPosition;
+  receipts: FolderPosition;
+  bindings: string | null;
+  circumstances: Circumstances;
+  contributions: Contributions;
 }
 
 /** How long one pass may go on with the first look, in milliseconds. */
@@ -41,34 +57,37 @@ const savedAtOnce = 100;
 
 /**
  * Keeps events and relationships up to date with everything that they are derived from. The first look goes
- * through the whole history, over several passes where it is long; from then on only what changed is done again.
+ * through the whole history, over several passes where it is long; from then on only what changed is done again,
+ * also by a later process that goes on `from` there.
  */
-export function createRelationshipUpdate(owner: JournalOwner, deps: RelationshipUpdateDependencies) {
+export function createRelationshipUpdate(
+  owner: JournalOwner,
+  deps: RelationshipUpdateDependencies,
+  from?: RelationshipPosition,
+) {
   const { statePath, device, partition } = owner;
   const { eventsStore, storage } = deps;
-  const index = createHistoryIndex();
+  const index = createHistoryIndex(from?.contributions);
   const histories = createHistoryReader(statePath, device, { ...index, eventsStore });
-  const snapshots = createSnapshotWriter(statePath, device, { ...deps, index });
-  const bindings = createBindingChanges(deps.bindingsStore, statePath, device);
-  const notices = createFolderWatch(noticesFolder(statePath, partition));
-  const manifests = createFolderWatch(manifestsFolder(statePath));
-  const receipts = createFolderWatch(receiptsFolder(statePath));
-  const derivedFacts = createDerivedFacts(statePath, device, { eventsStore, storage, notices });
+  const snapshots = createSnapshotWriter(statePath, device, { ...deps, index, complete: from !== undefined });
+  const bindings = createBindingChanges(deps.bindingsStore, statePath, device, from && { stamp: from.bindings });
+  const notices = createFolderWatch(noticesFolder(statePath, partition), from?.notices);
+  const manifests = createFolderWatch(manifestsFolder(statePath), from?.manifests);
+  const receipts = createFolderWatch(receiptsFolder(statePath), from?.receipts);
+  const circumstances = from?.circumstances;
+  const derivedFacts = createDerivedFacts(statePath, device, { eventsStore, storage, notices, from: circumstances });
 
-  const changedBatches = new Set<string>();
+  const changed = { notices: new Set<string>(), batches: new Set<string>(), bindings: new Set<string>() };
   /** Events to do again. */
   const touched = new Set<string>();
-  /** The first look has come to this event; null after its end. */
-  let position: string | null = '';
-  /** Events that it did before their turn, together with others. */
-  const ahead = new Set<string>();
-  let knowsFormerBatches = false;
+  const firstLook = createFirstLook(
+    (after) => eventsStore.portion(statePath, device, after, 200).map(({ id }) => id),
+    from !== undefined,
+  );
+  let knowsHistory = false;
 
-  /** What the first look hasn't come to yet needs no second one. */
   function touch(events: Iterable<string>): void {
-    for (const event of events) {
-      if (position === null || event <= position || ahead.has(event)) touched.add(event);
-    }
+    for (const event of events) if (firstLook.hasSeen(event)) touched.add(event);
   }
 
   const touchNumbered = (numbers: readonly number[]) => touch(eventsNumbered(statePath, numbers));
@@ -77,13 +96,12 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
   function received({ id, targets }: EventBody): void {
     if (touched.size < newsFirst) touched.add(id);
     else touch([id]);
-    for (const { batch_id } of targets) if (batch_id) index.addFormerBatch({ event: id, batch: batch_id });
+    for (const { batch_id } of targets) if (batch_id) index.addFormerBatch(id, batch_id);
   }
 
   /** `since`: when the pass began to look. What is derived from older facts must not seem newer than what came later. */
   async function update(sender: boolean, since: number, pace: Pace): Promise<void> {
     await findChanges(sender, pace);
-    await findFormerBatches(pace);
     if (bindings.ended.size > 0) await deps.relationsStore.emptyTimelines(statePath, device, [...bindings.ended]);
     await inSlices(bindings.ended, pace, (some) => {
       for (const id of some) {
@@ -94,7 +112,7 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
     await inSlices(bindings.changed, pace, (some) => saveSound(some, saveBindings, bindings.leaveOut));
     await updateTouched(since, pace);
     await lookOn(since, pace);
-    if (position !== null || snapshots.isComplete()) return;
+    if (!firstLook.done || snapshots.isComplete()) return;
     await pace.rest();
     storage.enter(() => snapshots.save({}, true));
   }
@@ -106,40 +124,55 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
   }
 
   async function findChanges(sender: boolean, pace: Pace): Promise<void> {
-    await notices.look(pace, (key) => touchNumbered(index.eventsOfNotice(key)));
-    const changeBatch = (batch: string) => void ((position !== '' || ahead.size > 0) && changedBatches.add(batch));
-    await manifests.look(pace, changeBatch);
-    await receipts.look(pace, changeBatch);
+    await notices.look(pace, (key) => changed.notices.add(key));
+    const changeBatch = (batch: string) => void changed.batches.add(batch);
+    const unsure = [await manifests.look(pace, changeBatch), await receipts.look(pace, changeBatch)];
+    if (unsure.includes(true)) touch(index.doubtful());
     const changes = derivedFacts.look(readWaitReasons(statePath, partition), sender);
     changes.batches.forEach(changeBatch);
     touch(changes.events);
-    await bindings.find(pace, (binding) => touchNumbered(index.eventsOfBinding(binding)));
-    await inSlices(changedBatches, pace, (some) => {
+    const busy = !firstLook.done || touched.size + changed.notices.size + changed.batches.size > 0;
+    await bindings.find(pace, busy, (binding) => changed.bindings.add(binding));
+    if (!busy && changed.bindings.size === 0) return;
+
+    await learnHistory(pace);
+    // Otherwise it still comes to all of them.
+    if (!firstLook.begun) Object.values(changed).forEach((names) => names.clear());
+    await inSlices(changed.notices, pace, (some) => touchNumbered(some.flatMap(index.eventsOfNotice)));
+    await inSlices(changed.bindings, pace, (some) => touchNumbered(some.flatMap(index.eventsOfBinding)));
+    await inSlices(changed.batches, pace, (some) => {
       touch(eventsStore.inBatches(statePath, device, some));
       for (const batch of some) touch(index.eventsOfFormerBatch(batch));
     });
   }
 
-  async function findFormerBatches(pace: Pace): Promise<void> {
-    if (knowsFormerBatches) return;
+  /** Learns which events a change concerns, as far as that isn't found on the way. */
+  async function learnHistory(pace: Pace): Promise<void> {
+    if (knowsHistory) return;
     for (const table of ['event_changes', 'event_observations'] as const) {
-      for (let after = 0; ; await pace.rest()) {
-        const rows = formerBatchPortion(statePath, device, table, after, 1000);
-        if (!rows) break;
-        rows.found.forEach(index.addFormerBatch);
-        after = rows.last;
-      }
+      await throughRows(pace, (after) => {
+        const rows = deliveryPortion(statePath, device, table, after, 1000);
+        rows?.found.forEach(index.addDelivery);
+        return rows?.last;
+      });
     }
-    knowsFormerBatches = true;
+    if (from) {
+      await throughRows(pace, (after) => {
+        const rows = noticeSourcePortion(statePath, device, after, 1000);
+        for (const { provider, source_event_id, source, number } of rows?.found ?? []) {
+          index.addNotice(noticeKey(provider, source_event_id, source), number);
+        }
+        return rows?.last;
+      });
+    }
+    knowsHistory = true;
   }
 
   async function lookOn(since: number, pace: Pace): Promise<void> {
     const until = performance.now() + firstLookShare;
-    while (position !== null && performance.now() < until) {
+    while (!firstLook.done && performance.now() < until) {
       await pace.rest();
-      const next = eventsStore.portion(statePath, device, position, 200);
-      for (const { id } of next) if (!ahead.delete(id)) touched.add(id);
-      position = next.at(-1)?.id ?? null;
+      for (const event of firstLook.next()) touched.add(event);
       await updateTouched(since, pace);
     }
   }
@@ -173,11 +206,11 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
           if (pace.due) break;
         }
       });
-      const last = position === null && [...touched].every((id) => done.has(id));
+      const last = firstLook.done && [...touched].every((id) => done.has(id));
       await saveEntries(parts, last, pace);
       for (const id of done) {
         touched.delete(id);
-        if (position !== null && id > position) ahead.add(id);
+        firstLook.saw(id);
       }
     }
   }
@@ -230,7 +263,27 @@ export function createRelationshipUpdate(owner: JournalOwner, deps: Relationship
     return snapshot;
   }
 
-  return { update, received };
+  return {
+    update,
+    received,
+    /** To be asked after a pass that was done to its end. Null while the first look goes on. */
+    position: (): RelationshipPosition | null =>
+      firstLook.done
+        ? {
+            notices: notices.position,
+            manifests: manifests.position,
+            receipts: receipts.position,
+            bindings: bindings.stamp,
+            circumstances: derivedFacts.circumstances(),
+            contributions: index.contributions(),
+          }
+        : null,
+  };
+}
+
+/** Until a portion finds no more rows. */
+async function throughRows(pace: Pace, portion: (after: number) => number | undefined): Promise<void> {
+  for (let after = portion(0); after !== undefined; after = portion(after)) await pace.rest();
 }
 
 /** Saves all at once; what breaks its contract is found by halves and left out. */

@@ -15,13 +15,13 @@ export interface SnapshotWriterDependencies {
   index: Pick<HistoryIndex, 'totals'>;
   revision: () => number;
   now: () => number;
+  /** An earlier process has saved everything that is known. */
+  complete: boolean;
 }
 
 /** Projects parts of the history, and saves them with the totals of the whole. */
 export function createSnapshotWriter(statePath: string, device: string, deps: SnapshotWriterDependencies) {
   const { relationsStore, index, now } = deps;
-  let saved: Totals | null = null;
-
   const project = (part: Partial<ProjectionInput> = {}) =>
     deps.project({ records: [], events: [], evidence: new Map(), device, observedAt: now(), ...part });
 
@@ -30,6 +30,8 @@ export function createSnapshotWriter(statePath: string, device: string, deps: Sn
     const { coverage } = project();
     return { ...totals, coverage: { ...coverage, state_history }, projection_revision: deps.revision() };
   }
+
+  let saved = deps.complete ? current() : null;
 
   function stored(): Totals {
     const state = relationsState(statePath, device);
