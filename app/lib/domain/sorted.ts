@@ -1,9 +1,4 @@
-/** Keeps long work from holding the event loop: whoever loops asks whether a rest is due. */
-export interface Pace {
-  readonly due: boolean;
-  /** Lets everything else go on, then starts the next slice. */
-  rest(): Promise<void>;
-}
+import type { Pace } from './pace.js';
 
 type Compare<Item> = (a: Item, b: Item) => number;
 

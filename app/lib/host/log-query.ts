@@ -2,6 +2,7 @@ import type { LogPage, LogQuery, LogRecord } from '../contracts/desktop/diagnost
 import { Failure } from '../contracts/failure.js';
 import { str } from '../domain/facts.js';
 import { isRecord, parseJSON } from '../domain/json.js';
+import { inTurns } from '../domain/pace.js';
 import { scrub } from '../domain/scrub.js';
 import { logDays, logFiles, timeOf, type Secrets } from './activity-log.js';
 import { readIfPresent } from './files.js';
@@ -26,14 +27,12 @@ export async function queryLogs(
 
   const found: { record: LogRecord; text: string }[] = [];
   // Twenty megabytes take a while; the application goes on meanwhile.
-  const pace = createPace();
-  for (const line of await readLines(root)) {
-    if (pace.due) await pace.rest();
+  await inTurns(await readLines(root), createPace(), (line) => {
     const stored: unknown = parseJSON(line);
-    if (!isRecord(stored) || timeOf(stored) < now - logDays * day) continue;
+    if (!isRecord(stored) || timeOf(stored) < now - logDays * day) return;
     const record = scrub(stored as LogRecord, secrets);
     if (matches(record, query)) found.push({ record, text: JSON.stringify(record) });
-  }
+  });
   // A stable sort: records of the same moment stay newest first.
   found.sort((a, b) => compare(str(b.record.time), str(a.record.time)));
 

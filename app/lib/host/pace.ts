@@ -1,4 +1,4 @@
-import type { Pace } from '../domain/sorted.js';
+import type { Pace } from '../domain/pace.js';
 
 export type { Pace };
 

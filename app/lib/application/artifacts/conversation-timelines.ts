@@ -5,8 +5,9 @@ import {
   timelineOrder,
 } from '../../domain/artifacts/relationship-timeline.js';
 import { activityNodes, type ActivityNodes } from '../../domain/artifacts/timeline-pages.js';
+import { inTurns } from '../../domain/pace.js';
 import { sorted } from '../../domain/sorted.js';
-import { createPace } from '../../host/pace.js';
+import { createPace, type Pace } from '../../host/pace.js';
 import type { ConversationData, RelationsRepository } from '../../repositories/relations/relations-sqlite.js';
 import { readTimeline } from '../../repositories/relations/timeline-sqlite.js';
 
@@ -62,72 +63,17 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
     if (current(owner, data)) return data.revision;
     const known = kept?.key === keyOf(owner) && isVisible(kept, data) ? kept : undefined;
     const changed = known && relations.changedEntries(statePath, device, known.timeline.revision, data.revision);
+    const before = changed ? known : undefined;
     // Nobody may go on with half of the changes.
     kept = undefined;
 
-    const entries = changed ? known.entries : new Map<string, TimelineEntry>();
-    /** The events whose entries changed: those of different events never share a node. */
-    const touched = new Set<string>();
-    const touch = (entry: TimelineEntry | undefined) => void (entry && touched.add(eventOf(entry)));
     // The reads before and after it can't rest.
     const pace = createPace(8);
-    for (const id of changed ?? []) {
-      touch(entries.get(id));
-      entries.delete(id);
-    }
-    for (const entry of await readTimeline(statePath, device, conversation, pace, changed ?? undefined)) {
-      if (pace.due) await pace.rest();
-      entries.set(entry.id, entry);
-      touch(entry);
-    }
-
-    const visible = new Set(data.relationships.map(({ id }) => id));
-    const groups = new Map<string, TimelineEntry[]>();
-    const relationships = new Set<string>();
-    let [total, latest] = [0, 0];
-    for (const entry of entries.values()) {
-      if (pace.due) await pace.rest();
-      if (!visible.has(entry.relationship_id)) continue;
-      total++;
-      latest = Math.max(latest, relationshipTimestamp(entry).at ?? 0);
-      relationships.add(entry.relationship_id);
-      const event = eventOf(entry);
-      if (!touched.has(event)) continue;
-      const group = groups.get(event);
-      if (group) group.push(entry);
-      else groups.set(event, [entry]);
-    }
-    let placed = changed ? known.placed.filter(({ node }) => !touched.has(eventOf(node.entries[0]!))) : [];
-    const steps = changed ? known.timeline.activity.steps : new WeakMap<TimelineEntry, TimelineEntry[]>();
-    for (const group of groups.values()) {
-      if (pace.due) await pace.rest();
-      const nodes = relationshipTimeline(group.sort(timelineOrder));
-      const activity = activityNodes(nodes);
-      for (const entry of group) {
-        const own = activity.steps.get(entry);
-        if (own) steps.set(entry, own);
-        else steps.delete(entry);
-      }
-      const active = new Map(activity.nodes.map((node) => [node.id, node]));
-      for (const node of nodes) placed.push({ node, active: active.get(node.id) });
-    }
-    placed = await sorted(placed, pace, (a, b) => timelineOrder(a.node.entries[0]!, b.node.entries[0]!));
-    const nodes: TimelineNode[] = [];
-    const active: TimelineNode[] = [];
-    for (const place of placed) {
-      if (pace.due) await pace.rest();
-      nodes.push(place.node);
-      if (place.active) active.push(place.active);
-    }
-    const timeline = {
-      revision: data.revision,
-      nodes,
-      activity: { nodes: active, steps },
-      total,
-      latest,
-      relationships,
-    };
-    kept = { key: keyOf(owner), entries, placed, timeline };
+    const read = await readEntries(owner, pace, changed ?? undefined, before?.entries);
+    const { groups, ...totals } = await groupEntries(read, data, pace);
+    const placed = await placeNodes(groups, read.touched, before, pace);
+    const timeline = { revision: data.revision, ...(await lineUp(placed, pace)), ...totals };
+    kept = { key: keyOf(owner), entries: read.entries, placed: placed.nodes, timeline };
     return data.revision;
   }
 
@@ -140,6 +86,91 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
       return next;
     },
   };
+}
+
+interface Read {
+  entries: Map<string, TimelineEntry>;
+  /** The events whose entries changed: those of different events never share a node. */
+  touched: Set<string>;
+}
+
+/** Brings the known entries up to date, or reads all. */
+async function readEntries(
+  { statePath, device, conversation }: TimelineOwner,
+  pace: Pace,
+  changed?: readonly string[],
+  entries = new Map<string, TimelineEntry>(),
+): Promise<Read> {
+  const touched = new Set<string>();
+  for (const id of changed ?? []) {
+    const entry = entries.get(id);
+    if (entry) touched.add(eventOf(entry));
+    entries.delete(id);
+  }
+  await inTurns(await readTimeline(statePath, device, conversation, pace, changed), pace, (entry) => {
+    entries.set(entry.id, entry);
+    touched.add(eventOf(entry));
+  });
+  return { entries, touched };
+}
+
+/** The visible entries of each event that changed, and the totals of all. */
+async function groupEntries({ entries, touched }: Read, data: ConversationData, pace: Pace) {
+  const visible = new Set(data.relationships.map(({ id }) => id));
+  const groups = new Map<string, TimelineEntry[]>();
+  const relationships = new Set<string>();
+  let [total, latest] = [0, 0];
+  await inTurns(entries.values(), pace, (entry) => {
+    if (!visible.has(entry.relationship_id)) return;
+    total++;
+    latest = Math.max(latest, relationshipTimestamp(entry).at ?? 0);
+    relationships.add(entry.relationship_id);
+    const event = eventOf(entry);
+    if (!touched.has(event)) return;
+    const group = groups.get(event);
+    if (group) group.push(entry);
+    else groups.set(event, [entry]);
+  });
+  return { groups, total, latest, relationships };
+}
+
+interface Placement {
+  nodes: Placed[];
+  steps: ConversationTimeline['activity']['steps'];
+}
+
+/** Puts the nodes of the changed events in the place of their former ones. */
+async function placeNodes(
+  groups: ReadonlyMap<string, TimelineEntry[]>,
+  touched: ReadonlySet<string>,
+  before: Kept | undefined,
+  pace: Pace,
+): Promise<Placement> {
+  const placed = before?.placed.filter(({ node }) => !touched.has(eventOf(node.entries[0]!))) ?? [];
+  const steps: Placement['steps'] = before?.timeline.activity.steps ?? new WeakMap();
+  await inTurns(groups.values(), pace, (group) => {
+    const nodes = relationshipTimeline(group.sort(timelineOrder));
+    const activity = activityNodes(nodes);
+    for (const entry of group) {
+      const own = activity.steps.get(entry);
+      if (own) steps.set(entry, own);
+      else steps.delete(entry);
+    }
+    const active = new Map(activity.nodes.map((node) => [node.id, node]));
+    for (const node of nodes) placed.push({ node, active: active.get(node.id) });
+  });
+  const nodes = await sorted(placed, pace, (a, b) => timelineOrder(a.node.entries[0]!, b.node.entries[0]!));
+  return { nodes, steps };
+}
+
+async function lineUp({ nodes: placed, steps }: Placement, pace: Pace) {
+  const nodes: TimelineNode[] = [];
+  const active: TimelineNode[] = [];
+  await inTurns(placed, pace, (place) => {
+    nodes.push(place.node);
+    if (place.active) active.push(place.active);
+  });
+  return { nodes, activity: { nodes: active, steps } };
 }
 
 /** A deletion hides its entries before it removes them. */

@@ -1,5 +1,6 @@
 import type { TimelineEntry, TimelineExport, TimelineNode } from '../../contracts/artifacts/relationship-views.js';
-import { sorted, type Pace } from '../sorted.js';
+import { inTurns, type Pace } from '../pace.js';
+import { sorted } from '../sorted.js';
 import { relationshipTimeline, timelineOrder } from './relationship-timeline.js';
 
 export type TimelineSnapshot = Omit<
@@ -17,25 +18,22 @@ export async function timelineExport(
   const { revision, coverage, conversation, artifacts, relationships, observations } = snapshot;
   const entries = await sorted(snapshot.entries, pace, timelineOrder);
   const changed = new Set<string>();
-  for (const { id, targets } of observations) {
-    if (pace.due) await pace.rest();
+  await inTurns(observations, pace, ({ id, targets }) => {
     for (const target of targets) if (target.changed) changed.add(keyOf(id, target.id));
-  }
+  });
   /** Entries of different events never share a node. */
   const events = new Map<string, TimelineEntry[]>();
-  for (const entry of entries) {
-    if (pace.due) await pace.rest();
+  await inTurns(entries, pace, (entry) => {
     const isChange = entry.kind === 'delivery' && changed.has(keyOf(entry.observation_id, entry.source.id));
     const marked = isChange ? { ...entry, recorded_change: true } : entry;
     const event = events.get(entry.event_id ?? '');
     if (event) event.push(marked);
     else events.set(entry.event_id ?? '', [marked]);
-  }
+  });
   const nodes: TimelineNode[] = [];
-  for (const event of events.values()) {
-    if (pace.due) await pace.rest();
+  await inTurns(events.values(), pace, (event) => {
     for (const node of relationshipTimeline(event)) nodes.push(node);
-  }
+  });
   return {
     format: 'tavirn.conversation-timeline',
     version: 1,

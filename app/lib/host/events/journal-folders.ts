@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, opendirSync, statSync, type Stats } from 'node:fs';
-import type { Pace } from '../pace.js';
+import { inTurns, type Pace } from '../../domain/pace.js';
 
 const journalName = /^[a-f0-9-]+\.json$/;
 
@@ -93,7 +93,7 @@ export function createFolderWatch(folder: string, from?: FolderPosition) {
         : search
           ? [...seen.keys()]
           : nextShare();
-      for (const name of names) {
+      await inTurns(names, pace, (name) => {
         const file = lstatSync(`${folder}/${name}`, { throwIfNoEntry: false });
         const state = file && digestOf(file);
         if (seen.get(name) !== state) {
@@ -101,8 +101,7 @@ export function createFolderWatch(folder: string, from?: FolderPosition) {
           else seen.set(name, state);
           if (!file || file.ctimeMs >= (knownBefore ?? 0)) tell(name.slice(0, -'.json'.length), file);
         }
-        if (pace.due) await pace.rest();
-      }
+      });
       const unsure = changed && knownBefore !== null;
       if (changed) {
         listedAs = info && isSettled(info.mtimeMs) ? stamp : null;

@@ -7,6 +7,7 @@ import type {
   ReminderProfile,
   ReminderTarget,
 } from '../../contracts/reception/reminders.js';
+import { inTurns } from '../../domain/pace.js';
 import { checkedPolicy, emptyPolicy, ownApp, providerOf } from '../../domain/reception/reminder-rules.js';
 import { atomicJSON, unlessMissing } from '../files.js';
 import { readNotice, readPrivateJSON, type Notice } from './notices.js';
@@ -78,14 +79,12 @@ export function createReminderFiles({ encrypt, decrypt }: Dependencies) {
       const names = await unlessMissing(readdir(folder)).catch((cause: unknown) => {
         throw new Failure('invalid_notification_storage', { cause });
       });
-      const pace = createPace();
       const notices: Notice[] = [];
-      for (const name of names ?? []) {
+      await inTurns(names ?? [], createPace(), (name) => {
         const [, key] = noticeName.exec(name) ?? [];
         const notice = key ? readNotice(folder, key) : null;
         if (notice) notices.push(notice);
-        if (pace.due) await pace.rest();
-      }
+      });
       return notices;
     },
   };

@@ -1,8 +1,8 @@
 import type { Database } from 'better-sqlite3';
 import type { DeliveryDetails, TimelineEntry } from '../../contracts/artifacts/relationship-views.js';
 import type { DeliveryTarget } from '../../data-contracts/index.js';
+import { attemptsOf, type Attempts } from '../../domain/events/event-changes.js';
 import { domainDB, statement } from '../storage/index.js';
-import { attemptsOf, type Attempts } from './event-history-sqlite.js';
 
 /* What the event history knows of the deliveries in a timeline. */
 

@@ -7,14 +7,13 @@ import {
   eventDigest,
   validateRecord,
   type CaptureOrigin,
-  type DeliveryTarget,
   type EventBody,
   type Scope,
   type Stored,
   type Time,
 } from '../../data-contracts/index.js';
+import { changesOf, type Attempts, type TargetHead } from '../../domain/events/event-changes.js';
 import { compareIds } from '../../domain/events/id-order.js';
-import { targetState } from '../../domain/events/target-history.js';
 import { hash } from '../../domain/facts.js';
 import { statement } from '../storage/index.js';
 
@@ -22,9 +21,6 @@ import { statement } from '../storage/index.js';
  * The history of an event: its content is stored once, a change holds only the deliveries that moved.
  * Everything works on a connection to the events file; what writes belongs into the caller's transaction.
  */
-
-/** Delivery attempts by target id. */
-export type Attempts = Readonly<Record<string, number>>;
 
 /** An observation in full. Those from before the change history tell neither what changed nor the attempts. */
 export type HistoryRow = Stored<'event_observations'> & { changed_targets?: string[]; attempts?: Attempts };
@@ -41,25 +37,10 @@ export interface ProcessRow {
   attempts: Attempts | null;
 }
 
-/** The latest that is known of a target. */
-interface TargetHead {
-  observed_at: number;
-  attempts: number | null;
-}
-
 export function targetHeads(db: Database, device: string, event: string): ReadonlyMap<string, TargetHead> {
   const heads = 'SELECT target_id, observed_at, attempts FROM event_target_heads WHERE device = ? AND event_id = ?';
   const rows = statement<string[], TargetHead & { target_id: string }>(db, heads).all(device, event);
   return new Map(rows.map((head) => [head.target_id, head]));
-}
-
-/**
- * When the facts of a target were seen. A derived event repeats stored facts,
- * so whatever was seen of them since is no newer than it.
- */
-export function seenAt(event: EventBody, target: DeliveryTarget, head: TargetHead | undefined): number {
-  const own = target.observed_at ?? event.observed_at ?? 0;
-  return event.capture_origin === 'derived_observation' ? Math.max(own, head?.observed_at ?? 0) : own;
 }
 
 const detailNames = [
@@ -88,59 +69,48 @@ function splitEvent(event: EventBody): { content: Content; details: Details } {
   };
 }
 
+/** Where an observation came from. */
+export interface Observed {
+  sequence: number;
+  /** The commit, or a name of its own. */
+  source: string;
+  attempts: Attempts;
+}
+
 /** Records what an observation changed. False: nothing did. `old` is the current record before it. */
 export function saveChanges(
   db: Database,
   scope: Scope,
   event: EventBody,
   old: EventBody | undefined,
-  sequence: number,
-  sourceID: string,
-  given: Attempts,
+  { sequence, source, attempts }: Observed,
 ): boolean {
   const { device } = scope;
   const { content, details } = splitEvent(event);
   const contentId = digest(content);
-  const changed: string[] = [];
-  const attempts = new Map<string, number>();
-  const heads = targetHeads(db, device, event.id);
   let history: ProcessRow[] | undefined;
-
-  for (const target of event.targets) {
-    const head = heads.get(target.id);
-    const at = seenAt(event, target, head);
-    let prior = old?.targets.find(({ id }) => id === target.id);
-    let before = head?.attempts ?? null;
-    if (event.capture_origin === 'source_commit' && at < (head?.observed_at ?? prior?.observed_at ?? 0)) {
-      // A late commit is compared with what was known at its own time.
-      history ??= processHistoryRows(db, device, event.id);
-      const then = history.findLast((row) => (row.recorded_at ?? 0) <= at && targetIn(row, target.id));
-      prior = then && targetIn(then, target.id);
-      before = attemptsOf(then?.attempts, target.id) ?? null;
-    }
-    const counter = attemptsOf(given, target.id) ?? before;
-    if (counter !== null) attempts.set(target.id, counter);
-    if (!prior || counter !== before || digest(targetState(prior)) !== digest(targetState(target))) {
-      changed.push(target.id);
-    }
-    if (!head || at >= head.observed_at) moveHead(db, device, event.id, target.id, at, counter);
-  }
+  const changes = changesOf(event, attempts, {
+    event: old,
+    heads: targetHeads(db, device, event.id),
+    history: () => (history ??= processHistoryRows(db, device, event.id)),
+  });
+  for (const [target, head] of changes.heads) moveHead(db, device, event.id, target, head);
 
   const newContent = !old || digest(splitEvent(old).content) !== contentId || isNewVersion(old, event);
-  if (changed.length === 0 && !newContent) return false;
+  if (changes.targets.length === 0 && !newContent) return false;
 
   const addContent = 'INSERT INTO event_contents VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING';
   statement(db, addContent).run(device, event.id, contentId, textOf(content));
-  if (!newContent) details.targets = event.targets.filter(({ id }) => changed.includes(id));
+  if (!newContent) details.targets = event.targets.filter(({ id }) => changes.targets.includes(id));
   const observed = { ...content, ...details };
   const observation = envelopeRecord(
     'event_observations',
     {
-      id: `observation:v2:${hash(sourceID)}`,
+      id: `observation:v2:${hash(source)}`,
       event_id: event.id,
       recorded_at: event.observed_at,
       sequence,
-      source_commit_id: sourceID,
+      source_commit_id: source,
       occurrence_kind: event.capture_origin,
       content_digest: eventDigest(observed),
       event: observed,
@@ -150,29 +120,22 @@ export function saveChanges(
   validateRecord('event_observations', observation, scope);
   const payload = textOf({ ...observation, event: details });
   const addChange = 'INSERT INTO event_changes VALUES (?, ?, ?, ?, ?, ?, ?)';
-  const counters = JSON.stringify(Object.fromEntries(attempts));
-  statement(db, addChange).run(device, observation.id, event.id, contentId, payload, JSON.stringify(changed), counters);
+  const changed = [changes.targets, Object.fromEntries(changes.attempts)].map((part) => JSON.stringify(part));
+  statement(db, addChange).run(device, observation.id, event.id, contentId, payload, ...changed);
   return true;
 }
 
 const textOf = (value: unknown) => JSON.stringify(canonical(value));
 
-const targetIn = (row: ProcessRow, id: string) => row.event.targets.find((target) => target.id === id);
-
-/** Target ids come from outside. */
-export function attemptsOf(attempts: Attempts | null | undefined, target: string): number | undefined {
-  return attempts && Object.hasOwn(attempts, target) ? attempts[target] : undefined;
-}
-
 /** The source content was written anew, even if it reads the same. */
 const isNewVersion = (old: EventBody, event: EventBody) =>
   old.source.id === event.source.id && (old.created_at !== event.created_at || old.received_at !== event.received_at);
 
-function moveHead(db: Database, device: string, event: string, target: string, at: number, attempts: number | null) {
+function moveHead(db: Database, device: string, event: string, target: string, { observed_at, attempts }: TargetHead) {
   const move = `INSERT INTO event_target_heads VALUES (?, ?, ?, ?, ?)
     ON CONFLICT (device, event_id, target_id)
     DO UPDATE SET observed_at = excluded.observed_at, attempts = excluded.attempts`;
-  statement(db, move).run(device, event, target, at, attempts);
+  statement(db, move).run(device, event, target, observed_at, attempts);
 }
 
 /** Whether this source commit is stored. Fails when it was stored with other content. */

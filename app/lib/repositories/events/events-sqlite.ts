@@ -15,6 +15,7 @@ import {
   type Scope,
   type Stored,
 } from '../../data-contracts/index.js';
+import { attemptsOf, seenAt, type Attempts } from '../../domain/events/event-changes.js';
 import { isHex } from '../../domain/ids.js';
 import { parsed } from '../queries.js';
 import {
@@ -32,13 +33,10 @@ import {
 import { checkpoints, storeCheckpoint, type Checkpoint } from './checkpoints-sqlite.js';
 import {
   addReceipt,
-  attemptsOf,
   commitRecorded,
   historyRows,
   saveChanges,
-  seenAt,
   targetHeads,
-  type Attempts,
   type HistoryRow,
 } from './event-history-sqlite.js';
 import { readEventPage } from './event-page-sqlite.js';
@@ -187,8 +185,8 @@ function saveEvent(
   const sequence = (meta(db, device).observation_sequence ?? 0) + 1;
   const merged = mergeEvent(db, device, old, event, attempts);
   const updated = (!old || eventDigest(old) !== eventDigest(merged)) && put(db, 'events', device, merged);
-  const sourceID = source_commit_id || `derived:${event.id}:${sequence}`;
-  const recorded = saveChanges(db, scope, event, old, sequence, sourceID, attempts);
+  const source = source_commit_id || `derived:${event.id}:${sequence}`;
+  const recorded = saveChanges(db, scope, event, old, { sequence, source, attempts });
   if (source_commit_id) addReceipt(db, device, source_commit_id, event.id, signature);
   passCheckpoint(db, device, origin);
   if (recorded || updated) advance(db, device, { observation_sequence: sequence });

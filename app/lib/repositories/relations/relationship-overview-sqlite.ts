@@ -3,6 +3,7 @@ import type { ArtifactBindingStore } from '../../contracts/artifacts/artifact-bi
 import type { ListedReview } from '../../contracts/artifacts/relationship-views.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Metadata, Stored } from '../../data-contracts/index.js';
+import { inTurns } from '../../domain/pace.js';
 import { sorted } from '../../domain/sorted.js';
 import { createPace, type Pace } from '../../host/pace.js';
 import { entryTime, parsed, registerSearch, visible } from '../queries.js';
@@ -73,8 +74,8 @@ async function readPage(db: Database, device: string, query: OverviewQuery, dele
   const pace = createPace();
   const found = await selectConversations(db, device, query, deleted, pace);
   const items: OverviewItem[] = [];
-  for (const { id, relationship_count, activity } of found.slice(query.offset, query.offset + query.limit)) {
-    if (pace.due) await pace.rest();
+  const shown = found.slice(query.offset, query.offset + query.limit);
+  await inTurns(shown, pace, ({ id, relationship_count, activity }) => {
     const conversation = parsed<Conversation>(
       statement(db, 'SELECT payload FROM identity_store.conversations WHERE device = ? AND id = ?').all(device, id),
     )[0]!;
@@ -89,7 +90,7 @@ async function readPage(db: Database, device: string, query: OverviewQuery, dele
         latest_entry: latestEntry(db, device, id, deleted),
       }),
     });
-  }
+  });
   const agents = 'SELECT payload FROM identity_store.agents WHERE device = ? ORDER BY id';
   const relationships = `SELECT count(*) AS total FROM relationships WHERE device = ? AND ${visible('id', '?')}`;
   return {

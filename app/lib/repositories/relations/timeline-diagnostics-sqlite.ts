@@ -4,8 +4,10 @@ import type { TimelineObservation } from '../../contracts/artifacts/relationship
 import { Failure } from '../../contracts/failure.js';
 import type { DeliveryTarget, Stored } from '../../data-contracts/index.js';
 import type { TimelineSnapshot } from '../../domain/artifacts/timeline-export.js';
+import { attemptsOf } from '../../domain/events/event-changes.js';
+import { inTurns } from '../../domain/pace.js';
 import { createPace, type Pace } from '../../host/pace.js';
-import { attemptsOf, inHistoryOrder, processHistoryRows, type ProcessRow } from '../events/event-history-sqlite.js';
+import { inHistoryOrder, processHistoryRows, type ProcessRow } from '../events/event-history-sqlite.js';
 import { parsed, relationshipsOf } from '../queries.js';
 import { domainDB, get, meta, readSnapshot, statement, withDomainStorage } from '../storage/index.js';
 import { rowsOf } from './timeline-sqlite.js';
@@ -93,15 +95,13 @@ async function observationsOf(
 ): Promise<TimelineObservation[]> {
   /** By event: the relationship of each of its targets. */
   const events = new Map<string, Map<string, string>>();
-  for (const { event_id, source, relationship_id } of entries) {
-    if (pace.due) await pace.rest();
-    if (!event_id || source.module !== 'history') continue;
+  await inTurns(entries, pace, ({ event_id, source, relationship_id }) => {
+    if (!event_id || source.module !== 'history') return;
     const targets = events.get(event_id) ?? new Map<string, string>();
     events.set(event_id, targets.set(source.id, relationship_id));
-  }
+  });
   const observations: TimelineObservation[] = [];
-  for (const [event_id, relationships] of events) {
-    if (pace.due) await pace.rest();
+  await inTurns(events, pace, ([event_id, relationships]) => {
     for (const row of processHistoryRows(db, device, event_id, true)) {
       const targets = row.event.targets.filter(({ id, target_type, relationship }) => {
         const own = relationships.get(id);
@@ -123,7 +123,7 @@ async function observationsOf(
         targets: targets.map((target) => stepOf(row, target)),
       });
     }
-  }
+  });
   if (pace.due) await pace.rest();
   return observations.sort(inHistoryOrder);
 }

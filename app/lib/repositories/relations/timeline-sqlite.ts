@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { TimelineEntry } from '../../contracts/artifacts/relationship-views.js';
 import type { Stored } from '../../data-contracts/index.js';
-import type { Pace } from '../../host/pace.js';
+import { inTurns, type Pace } from '../../domain/pace.js';
 import { addRecordedDetails } from '../events/delivery-details.js';
 import { parsed } from '../queries.js';
 import { domainDB, readSnapshot, statement } from '../storage/index.js';
@@ -52,10 +52,8 @@ export function readTimeline(
 export async function rowsOf(db: Database, device: string, conversation: string, pace: Pace): Promise<number[]> {
   const own = 'SELECT rowid AS row FROM timeline_entries WHERE device = ? AND conversation_id = ?';
   const rows: number[] = [];
-  for (const { row } of statement<string[], { row: number }>(db, own).iterate(device, conversation)) {
-    rows.push(row);
-    if (pace.due) await pace.rest();
-  }
+  const found = statement<string[], { row: number }>(db, own).iterate(device, conversation);
+  await inTurns(found, pace, ({ row }) => rows.push(row));
   return rows;
 }
 
