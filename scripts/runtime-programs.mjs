@@ -23,7 +23,8 @@ const require =
   "import { createRequire as bundledRequire } from 'node:module'; const require = bundledRequire(import.meta.url);";
 const driver = `${agents}/driver/program.ts`;
 const hermes = {
-  from: 'app/integrations/hermes-origin',
+  from: `${agents}/hermes/plugin`,
+  to: 'integrations/hermes-origin',
   files: ['plugin.yaml', '__init__.py', 'identity.py', 'package.json'],
 };
 
@@ -41,9 +42,10 @@ export async function buildRuntimePrograms({ build }, folder) {
     bundle(driver, 'lib/runtime-driver.js', { format: 'esm', banner: { js: require } }),
   ]);
   describePlugin(join(folder, plugin));
+  const hermesPlugin = join(folder, hermes.to);
+  for (const name of hermes.files) cpSync(join(root, hermes.from, name), join(hermesPlugin, name));
+  writePlan(hermesPlugin);
   const hermesFiles = hermes.files.map((name) => `${hermes.from}/${name}`);
-  for (const file of hermesFiles) cpSync(join(root, file), join(folder, file.replace('app/', '')));
-  writePlan(join(folder, 'integrations/hermes-origin'));
   const others = [`${sources}/package.json`, 'scripts/runtime-programs.mjs', ...hermesFiles];
   return [...others, ...results.flatMap(({ metafile }) => Object.keys(metafile.inputs))];
 }

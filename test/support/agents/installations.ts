@@ -5,9 +5,9 @@ import type { NativeAgent } from '../../../app/lib/host/runtimes/agent.js';
 import { deepSeekHarness } from '../../../app/lib/host/runtimes/deepseek-harness/agent.js';
 import { openCode as openCodeAgent } from '../../../app/lib/host/runtimes/opencode/agent.js';
 import { createAgentCommands } from '../../../app/lib/host/runtimes/runtime-host.js';
-import { createClaudeSetup } from '../../../app/lib/host/runtimes/setup/claude-setup.js';
+import { createClaudeSetup } from '../../../app/lib/host/runtimes/claude-code/setup.js';
 import { createCodexSetup } from '../../../app/lib/host/runtimes/setup/codex-setup.js';
-import { createHermesSetup } from '../../../app/lib/host/runtimes/setup/hermes-setup.js';
+import { createHermesSetup } from '../../../app/lib/host/runtimes/hermes/setup.js';
 import type { InstallerOptions } from '../../../app/lib/host/runtimes/setup/installation.js';
 import { placeRuntimePrograms } from '../programs.js';
 import { temporaryFolder } from '../temporary.js';
@@ -71,7 +71,7 @@ export async function codexInstallation() {
 }
 
 /** The plugin as it lies among the sources. */
-export const hermesPlugin = join(import.meta.dirname, '../../../app/integrations/hermes-origin');
+export const hermesPlugin = join(import.meta.dirname, '../../../app/lib/host/runtimes/hermes/plugin');
 
 export async function hermesInstallation() {
   const hermes = await installHermes();

@@ -9,16 +9,37 @@ import {
   withConnection,
   withConnectionsSeen,
 } from '../../domain/runtimes/agent-connections.js';
+import { agentFacts } from '../../domain/runtimes/agents.js';
 import type { ConnectionCandidate } from '../../host/runtimes/connection-scan.js';
 import type { RuntimeConfigurationDependencies, RuntimeContext, RuntimeRequest } from './runtime-configuration.js';
 
+/** What is to be installed: a found environment, or what the window names of one. */
 export interface InstallRequest {
   candidate?: ConnectionCandidate;
-  kind?: any;
-  binary?: any;
-  home?: any;
-  codexSocket?: any;
-  profile?: any;
+  kind?: unknown;
+  binary?: unknown;
+  home?: unknown;
+  codexSocket?: unknown;
+  profile?: unknown;
+}
+
+/** The agent that a request means, and what was set up for it before. */
+interface Located {
+  runtime: string;
+  binary: string;
+  version: string;
+  home?: string;
+  profile?: string;
+  codexSocket?: string;
+  previous?: Manifest;
+}
+
+interface Plan {
+  /** What stays of the earlier installation, whoever renews it. */
+  base?: Manifest;
+  /** The connection is there already. */
+  existing: boolean;
+  connection: RuntimeConnection;
 }
 
 interface Installed {
@@ -28,58 +49,78 @@ interface Installed {
   answer?: { connectionId: string; existing?: true };
 }
 
-/** Reporting it would tell the window to install something. */
-const reusable = new Set(['codex', 'hermes']);
-
 type Deps = Pick<RuntimeConfigurationDependencies, 'runtime' | 'packages' | 'host'>;
+
+type Owner = ReturnType<RuntimeContext['current']>;
+
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+/** `hosts`, for an added connection: the kinds on which the earlier installation was seen. */
+function planInstallation(
+  { previous, binary, version }: Located,
+  kind: ConnectionKind,
+  hosts?: Readonly<Record<string, number>>,
+): Plan {
+  const found = { binary, version };
+  if (!previous || !hosts) return { base: previous, existing: false, connection: found };
+  const base = withConnectionsSeen(previous, hosts);
+  const id = connectionId(previous.instanceId!, kind);
+  const existing = connectionRows(previous, { hosts }).some((row) => row.connectionId === id);
+  const anew = { enabled: true, verified: false, legacy: false, removed: false, name: '' };
+  return { base, existing, connection: existing ? found : { ...found, ...anew } };
+}
 
 /** Sets a runtime up, or renews what is there. */
 export function createRuntimeInstallation({ runtime: native, packages, host }: Deps) {
-  return async function install(context: RuntimeContext, request: RuntimeRequest): Promise<Installed> {
-    const { action, runtime } = request;
-    const { baseURL, spaceId, runtimes = {} } = context.current();
-    const candidate: Partial<ConnectionCandidate> = request.candidate ?? {};
-    const scoped = action !== 'install';
-    const adds = action === 'install-connection';
-    const kind = (candidate.kind ?? request.kind) as ConnectionKind;
-
-    const id: unknown = request.instanceId ?? candidate.instanceId;
+  async function locate(
+    { runtimes = {} }: Owner,
+    { runtime, instanceId, candidate, ...given }: RuntimeRequest,
+    kind: ConnectionKind,
+  ): Promise<Located> {
+    const id: unknown = instanceId ?? candidate?.instanceId;
     const saved = typeof id === 'string' && Object.hasOwn(runtimes, id) ? runtimes[id] : undefined;
     if (id !== undefined && saved?.runtime !== runtime) throw new Failure('runtime_instance_unavailable');
 
-    const known = candidate.binary ?? saved?.connections?.[kind]?.binary ?? request.binary ?? saved?.binary;
+    const asked = text(given.binary);
+    const known = candidate?.binary ?? saved?.connections?.[kind]?.binary ?? asked ?? saved?.binary;
     const detected = await native.detect(runtime, known).catch((error: unknown) => {
-      if (candidate.binary ?? request.binary) throw error;
+      if (candidate?.binary ?? asked) throw error;
       // What we remember may have moved with an update.
       return native.detect(runtime);
     });
-    const home = candidate.home ?? request.home ?? saved?.home ?? (await native.home(runtime, detected.binary));
-    const codexSocket = candidate.codexSocket ?? request.codexSocket ?? saved?.codexSocket;
-    const profile =
-      runtime === 'deepseek-harness'
-        ? (kind ?? saved?.profile ?? 'web')
-        : (candidate.profile ?? request.profile ?? saved?.profile);
+
+    const { kinds, profilePerKind } = agentFacts(runtime)!;
+    const home = candidate?.home ?? text(given.home) ?? saved?.home ?? (await native.home(runtime, detected.binary));
+    const codexSocket = candidate?.codexSocket ?? text(given.codexSocket) ?? saved?.codexSocket;
+    const profile = profilePerKind
+      ? (kind ?? saved?.profile ?? kinds[0])
+      : (candidate?.profile ?? text(given.profile) ?? saved?.profile);
     const environment = { runtime, home, profile, codexSocket };
     const previous = saved ?? Object.values(runtimes).find((manifest) => isInstallationOf(manifest, environment));
+    return { ...detected, ...environment, previous };
+  }
 
-    let base = previous;
-    let existing = false;
-    let change: RuntimeConnection = { binary: detected.binary, version: detected.version };
-    if (adds && previous) {
-      const older = !previous.connections || previous.connections[kind]?.legacy;
-      const [row] = older ? await native.summary({ [previous.instanceId!]: previous }) : [];
-      context.assertCurrent();
-      const hosts = row?.hosts ?? {};
-      const name = connectionId(previous.instanceId!, kind);
-      existing = connectionRows(previous, { hosts }).some((listed) => listed.connectionId === name);
-      base = withConnectionsSeen(previous, hosts);
-      if (!existing) change = { ...change, enabled: true, verified: false, legacy: false, removed: false, name: '' };
+  /** The kinds of conversations on which an installation was seen. Newer ones keep their connections themselves. */
+  async function hostsOf(previous: Manifest, kind: ConnectionKind): Promise<Readonly<Record<string, number>>> {
+    const older = !previous.connections || previous.connections[kind]?.legacy;
+    const [row] = older ? await native.summary({ [previous.instanceId!]: previous }) : [];
+    return row?.hosts ?? {};
+  }
 
-      const current = runtime !== 'opencode' || detected.version === previous.version;
-      if (!reusable.has(runtime) && current && (await isWired(previous))) return connected(previous);
-    }
+  /** Whether an added connection needs no installer. */
+  async function isComplete(previous: Manifest, version: string): Promise<boolean> {
+    const { sharesPlugin, pluginPerVersion } = agentFacts(previous.runtime)!;
+    if (sharesPlugin || (pluginPerVersion && version !== previous.version)) return false;
+    // What the user or an update took out of the runtime's settings comes back with the next addition.
+    return (await native.wired?.(previous, host.node()).catch(() => false)) ?? true;
+  }
 
-    const installed = await native.installers[runtime]!({
+  async function runInstaller(
+    { baseURL, spaceId }: Owner,
+    { runtime, previous, home, profile, codexSocket, binary, version }: Located,
+    adds: boolean,
+  ): Promise<Manifest> {
+    return native.installers[runtime]!({
       ...(previous && { pluginSource: await packages.repair(previous, host.version()) }),
       home,
       profile,
@@ -87,36 +128,34 @@ export function createRuntimeInstallation({ runtime: native, packages, host }: D
       ...host.installationOptions(runtime),
       service: baseURL,
       space: spaceId,
-      binary: detected.binary,
+      binary,
       previous,
-      reuse: adds && reusable.has(runtime),
-      runVersion: () => detected.version,
+      reuse: adds && agentFacts(runtime)?.sharesPlugin === true,
+      runVersion: () => version,
     });
-    if (existing && previous && installed === previous) return connected(previous);
+  }
 
+  return async function install(context: RuntimeContext, request: RuntimeRequest): Promise<Installed> {
+    const owner = context.current();
+    const kind = (request.candidate?.kind ?? request.kind) as ConnectionKind;
+    const adds = request.action === 'install-connection';
+    const located = await locate(owner, request, kind);
+    const { previous } = located;
+    const hosts = adds && previous ? await hostsOf(previous, kind) : undefined;
+    context.assertCurrent();
+    const { base, existing, connection } = planInstallation(located, kind, hosts);
+
+    const complete = adds && previous && (await isComplete(previous, located.version));
+    const installed = complete ? previous : await runInstaller(owner, located, adds);
     const { enabled, connections } = base ?? {};
     const renewed = { ...installed, ...(base && { enabled, ...(connections && { connections }) }) };
-    const manifest = scoped ? withConnection(renewed, kind, change, { fresh: !previous }) : renewed;
-    return answered({ ...manifest, pluginVersion: await packages.installedVersion(manifest) }, true);
-
-    /** The installation stays, and the connection knows the executable of today. */
-    function connected(before: Manifest): Installed {
-      const manifest = withConnection(base!, kind, change);
-      return answered(manifest, !isDeepStrictEqual(manifest, before));
-    }
-
-    function answered(manifest: Manifest, changed: boolean): Installed {
-      if (!scoped) return { manifest, changed };
-      const answer = {
-        connectionId: connectionId(manifest.instanceId!, kind),
-        ...(existing && ({ existing } as const)),
-      };
-      return { manifest, changed, kind, answer };
-    }
+    const ofConnection = request.action !== 'install';
+    const connected = ofConnection ? withConnection(renewed, kind, connection, { fresh: !previous }) : renewed;
+    const manifest = { ...connected, pluginVersion: await packages.installedVersion(connected) };
+    // An installer that did anything has written a manifest without connections.
+    const changed = installed !== previous || !isDeepStrictEqual(manifest, previous);
+    if (!ofConnection) return { manifest, changed };
+    const answer = { connectionId: connectionId(manifest.instanceId!, kind), ...(existing && ({ existing } as const)) };
+    return { manifest, changed, kind, answer };
   };
-
-  /** What the user or an update took out of the runtime's settings comes back with the next addition. */
-  async function isWired(manifest: Manifest): Promise<boolean> {
-    return (await native.wired?.(manifest, host.node()).catch(() => false)) ?? true;
-  }
 }

@@ -5,13 +5,6 @@ import { isRecord } from '../json.js';
 /** A settings file of somebody else. Every member may be anything. */
 export type NativeSettings = Record<string, unknown>;
 
-export interface ToolServerEntry {
-  type: 'stdio';
-  command: string;
-  args: string[];
-  env: Record<string, string>;
-}
-
 const hookEvents = [
   'SessionStart',
   'UserPromptSubmit',
@@ -79,22 +72,4 @@ export function hasHooks(settings: NativeSettings, command: string, events: read
       groups.some((group: any) => group?.hooks?.some?.((hook: any) => hook?.command === command))
     );
   });
-}
-
-/** Claude Code's two files with our tool server and hooks. */
-export function claudeConfiguration(
-  settings: NativeSettings,
-  mcp: NativeSettings,
-  entry: ToolServerEntry,
-  command: string,
-  owns: Owns,
-): { settings: NativeSettings; mcp: NativeSettings } {
-  const mcpServers = sectionOf(mcp, 'mcpServers');
-  const present = Object.hasOwn(mcpServers, 'tavirn') ? mcpServers.tavirn : undefined;
-  const free = present === undefined || JSON.stringify(present) === JSON.stringify(entry);
-  if (!free && !(isRecord(present) && owns(present))) throw new Failure('runtime_mcp_name_conflict');
-  return {
-    settings: withHooks(settings, command, owns),
-    mcp: { ...mcp, mcpServers: { ...mcpServers, tavirn: entry } },
-  };
 }

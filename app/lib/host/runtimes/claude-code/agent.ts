@@ -1,9 +1,9 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Candidate, NativeAgent } from '../agent.js';
-import { createClaudeCommandLine } from '../driver/claude-command-line.js';
-import { claudeDesktop } from '../driver/claude-desktop.js';
-import { createClaudeSetup } from '../setup/claude-setup.js';
+import { createClaudeCommandLine } from './command-line.js';
+import { claudeDesktop } from './desktop.js';
+import { createClaudeSetup } from './setup.js';
 
 export const claudeCode: NativeAgent = {
   async candidates({ source, platform, home, terminal }) {

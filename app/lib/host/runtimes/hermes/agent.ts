@@ -2,12 +2,12 @@ import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { Failure } from '../../../contracts/failure.js';
 import type { Computer, Environment, NativeAgent } from '../agent.js';
-import { createHermesCommandLine } from '../driver/hermes-command-line.js';
-import { createHermesRuntime } from '../hermes-runtime.js';
 import { readConfig } from '../protocol/connection.js';
 import { createAgentCommands } from '../runtime-host.js';
-import { createHermesSetup } from '../setup/hermes-setup.js';
 import { pluginFolder } from '../setup/plugin-version.js';
+import { createHermesCommands } from './commands.js';
+import { createHermesRoad } from './road.js';
+import { createHermesSetup } from './setup.js';
 
 const unknownVersion = '版本未知';
 
@@ -30,7 +30,7 @@ export const hermes: NativeAgent = {
   entry: '__init__.py',
   createSetup({ environment, ended, scripts }) {
     const run = createAgentCommands(environment, 'HERMES_HOME', ended);
-    const { activateHermesPlugin, checkHermesTool } = createHermesRuntime(run);
+    const { activateHermesPlugin, checkHermesTool } = createHermesCommands(run);
     return {
       install: createHermesSetup({ run, shipped: () => join(scripts(), 'integrations/hermes-origin') }),
       activate: activateHermesPlugin,
@@ -42,7 +42,7 @@ export const hermes: NativeAgent = {
     return installationId === manifest.installationId && root === manifest.root;
   },
 
-  createRoad: createHermesCommandLine,
+  createRoad: createHermesRoad,
 };
 
 /** The folder of the active profile, as Hermes's own commands see it. */

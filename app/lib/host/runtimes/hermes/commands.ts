@@ -1,8 +1,8 @@
-import { codeOf, Failure } from '../../contracts/failure.js';
-import type { Manifest } from '../../contracts/profile.js';
-import { executableOf } from '../../domain/runtimes/agent-connections.js';
-import { CommandError } from '../commands.js';
-import type { RunAgentCommand } from './runtime-host.js';
+import { codeOf, Failure } from '../../../contracts/failure.js';
+import type { Manifest } from '../../../contracts/profile.js';
+import { executableOf } from '../../../domain/runtimes/agent-connections.js';
+import { CommandError } from '../../commands.js';
+import type { RunAgentCommand } from '../runtime-host.js';
 
 /** Every word that we say to Hermes stands here. */
 
@@ -25,7 +25,7 @@ export interface HermesConversation {
   waiting: boolean;
 }
 
-export function createHermesRuntime(run: RunAgentCommand) {
+export function createHermesCommands(run: RunAgentCommand) {
   const ask = (manifest: Manifest, kind: string, args: string[]) =>
     run(executableOf(manifest, kind), hermesProfileArgs(manifest.profile!, args), manifest.home!);
 

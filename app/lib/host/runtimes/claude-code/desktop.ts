@@ -1,8 +1,8 @@
 import { createConnection } from 'node:net';
 import { Failure } from '../../../contracts/failure.js';
 import type { SessionRecord } from '../../../contracts/runtimes/installation.js';
+import type { Delivery, Road } from '../driver/road.js';
 import { markedMessage } from '../protocol/executions.js';
-import type { Delivery, Road } from './road.js';
 
 const connectLimit = 1000;
 const answerLimit = 10_000;

@@ -6,7 +6,6 @@ import type { Manifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
 import { supportsVersion } from '../../../domain/version.js';
 import { unlessMissing } from '../../files.js';
-import { enablePlugin } from '../hermes-runtime.js';
 import { readConfig } from '../protocol/connection.js';
 import { readPrivate, writePrivate } from '../protocol/private-files.js';
 import type { RunAgentCommand } from '../runtime-host.js';
@@ -20,8 +19,9 @@ import {
   managedRuntimeConfig,
   rootOf,
   type InstallerOptions,
-} from './installation.js';
-import { pluginVersion } from './plugin-version.js';
+} from '../setup/installation.js';
+import { pluginVersion } from '../setup/plugin-version.js';
+import { enablePlugin } from './commands.js';
 
 interface Dependencies {
   run: RunAgentCommand;

@@ -8,12 +8,11 @@ import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/instal
 import { scriptModeVariable } from '../../../contracts/runtimes/runtime-driver.js';
 import { isRecord } from '../../../domain/json.js';
 import {
-  claudeConfiguration,
   commandLine,
   hasHooks,
   sectionOf,
+  withHooks,
   type NativeSettings,
-  type ToolServerEntry,
 } from '../../../domain/runtimes/hook-settings.js';
 import { createDatabaseMemory } from '../../database-memory.js';
 import { readPrivate, writePrivate } from '../protocol/private-files.js';
@@ -26,8 +25,21 @@ import {
   isManagedRoot,
   rootOf,
   type InstallerOptions,
-} from './installation.js';
-import { assertUnchanged, readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from './native-files.js';
+} from '../setup/installation.js';
+import {
+  assertUnchanged,
+  readNativeFile,
+  replaceNativeFile,
+  restoreNativeFile,
+  settingsIn,
+} from '../setup/native-files.js';
+
+interface ToolServerEntry {
+  type: 'stdio';
+  command: string;
+  args: string[];
+  env: Record<string, string>;
+}
 
 interface Dependencies {
   userHome: string;
@@ -139,4 +151,22 @@ export function createClaudeSetup({ userHome, scripts }: Dependencies) {
   }
 
   return { install, isWired };
+}
+
+/** Its two files with our tool server and hooks. */
+function claudeConfiguration(
+  settings: NativeSettings,
+  mcp: NativeSettings,
+  entry: ToolServerEntry,
+  command: string,
+  owns: (value: Record<string, unknown>) => boolean,
+): { settings: NativeSettings; mcp: NativeSettings } {
+  const mcpServers = sectionOf(mcp, 'mcpServers');
+  const present = Object.hasOwn(mcpServers, 'tavirn') ? mcpServers.tavirn : undefined;
+  const free = present === undefined || JSON.stringify(present) === JSON.stringify(entry);
+  if (!free && !(isRecord(present) && owns(present))) throw new Failure('runtime_mcp_name_conflict');
+  return {
+    settings: withHooks(settings, command, owns),
+    mcp: { ...mcp, mcpServers: { ...mcpServers, tavirn: entry } },
+  };
 }

@@ -3,13 +3,13 @@ import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
-import { createHermesRuntime, goOn, type HermesConversation } from '../hermes-runtime.js';
+import { runFolder } from '../driver/executions.js';
+import type { Delivery, Road } from '../driver/road.js';
 import { presentProgram } from '../present-program.js';
 import { executionFile, markedMessage } from '../protocol/executions.js';
 import { changePrivate } from '../protocol/private-files.js';
 import { createAgentCommands } from '../runtime-host.js';
-import { runFolder } from './executions.js';
-import type { Delivery, Road } from './road.js';
+import { createHermesCommands, goOn, type HermesConversation } from './commands.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;
@@ -20,8 +20,8 @@ interface Dependencies {
  * Each delivery is a process of its own, which outlives us; for a conversation from a messaging app it hands the
  * message to the gateway. The plugin inside Hermes reports when the message is with the model.
  */
-export function createHermesCommandLine({ environment, wait }: Dependencies): Road {
-  const hermes = createHermesRuntime(createAgentCommands(environment, 'HERMES_HOME'));
+export function createHermesRoad({ environment, wait }: Dependencies): Road {
+  const hermes = createHermesCommands(createAgentCommands(environment, 'HERMES_HOME'));
 
   async function ask(manifest: Manifest, { context }: SessionRecord): Promise<HermesConversation> {
     const { host, conversationRef, sessionRef } = context;

@@ -3,7 +3,7 @@ import { chmodSync, existsSync, readFileSync, rmSync, statSync, utimesSync, writ
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { claudeInstallation, openToOthers } from '../../../../../test/support/agents/installations.js';
-import { readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from './native-files.js';
+import { readNativeFile, replaceNativeFile, restoreNativeFile, settingsIn } from '../setup/native-files.js';
 
 const foreign = {
   hooks: { Stop: [{ hooks: [{ type: 'command', command: 'beep' }] }], Other: ['kept'] },

@@ -9,12 +9,12 @@ import { claudeInstallation } from '../../../../../test/support/agents/installat
 import { executable } from '../../../../../test/support/executables.js';
 import { codeOf } from '../../../contracts/failure.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
+import { createRuntimeDriver } from '../driver/driver.js';
 import { sessionFile } from '../protocol/connection.js';
 import { executionFile } from '../protocol/executions.js';
 import { changePrivate, readPrivate } from '../protocol/private-files.js';
 import { birthOf } from '../protocol/processes.js';
-import { claudeDesktop } from './claude-desktop.js';
-import { createRuntimeDriver } from './driver.js';
+import { claudeDesktop } from './desktop.js';
 
 /** A conversation that has said something, and deliveries into it. */
 async function begin({ desktop = false } = {}) {
