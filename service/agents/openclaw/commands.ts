@@ -192,8 +192,8 @@ export function commandsOf(state: string, host: Host): Record<string, Command> {
 function inWords(step: TakenStep): string {
   const work = 'tool' in step ? [step.tool, ...Object.values(step.input)].join(' ') : `“${step.reply}”`;
   if ('error' in step) return `${work}: failed, ${step.error}`;
-  const { status = 'done' } = step.answer as { status?: string };
-  return `${work}: ${status}`;
+  const { inviteUrl, status = 'done' } = step.answer as { inviteUrl?: string; status?: string };
+  return `${work}: ${inviteUrl ?? status}`;
 }
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
