@@ -61,6 +61,7 @@ test('a comment reaches every computer, and with the same id the one that made t
   await computer.call('github-signals/received', { ids: [id] });
   expect(await computer.call(signals)).toEqual({ items: [], hasMore: false });
   expect((await other.call(signals)).items).toEqual(items);
+  expect(await computer.call('usage')).toMatchObject({ usage: { events: 1 } });
 
   const dispatches = 'dispatches?runtimes=codex%2Copenclaw';
   const tasks = (await computer.call(dispatches)).items;

@@ -10,6 +10,7 @@ import { keepFocus } from './foundation/keep-focus.js';
 import { createStore, provideStore } from './foundation/store.js';
 import { pageToasts } from './foundation/toasts.js';
 import { fillTranslated, localize } from './foundation/translation.js';
+import { showFocusToKeys } from './foundation/visible-focus.js';
 
 const app = createApp(App);
 provideStore(
@@ -19,6 +20,7 @@ provideStore(
 app.config.globalProperties.$l = localize;
 app.config.globalProperties.$f = fillTranslated;
 keepFocus();
+showFocusToKeys();
 // It comes from the disk in a moment, and without it every text would be set twice.
 const mount = () => void app.mount('#app');
 document.fonts.load('14px "Inter Variable"').then(mount, mount);

@@ -5,9 +5,15 @@ import { descendants, endNow } from './processes.js';
 /** An application that ends too early leaves the driver waiting for ever. */
 const patience = 60_000;
 
+export const keys = { tab: '\uE004', enter: '\uE007', escape: '\uE00C', up: '\uE013', down: '\uE015' };
+
 export interface DrivenWindow {
   /** Runs a function body in the page; a promise that it returns is awaited. */
   run(body: string, ...args: unknown[]): Promise<any>;
+  /** With the mouse, on the first element that the selector finds. */
+  click(selector: string): Promise<void>;
+  /** A key by its WebDriver code, such as `keys.down`. */
+  press(key: string): Promise<void>;
   /** The page as a PNG file. */
   picture(): Promise<Buffer>;
   /** The application's living processes, the main one first. */
@@ -59,6 +65,14 @@ export async function driveWindow(
       ask('POST', `${session}/execute/sync`, { script: body, args: values });
     return {
       run,
+      async click(selector) {
+        const found = (await ask('POST', `${session}/element`, { using: 'css selector', value: selector })) as object;
+        await ask('POST', `${session}/element/${Object.values(found)[0]}/click`, {});
+      },
+      async press(value) {
+        const actions = ['keyDown', 'keyUp'].map((type) => ({ type, value }));
+        await ask('POST', `${session}/actions`, { actions: [{ type: 'key', id: 'keyboard', actions }] });
+      },
       async picture() {
         // It is taken with the next frame, which a page at rest doesn't draw.
         await run('document.body.animate([{ opacity: 0.999 }, { opacity: 1 }], 5000)');

@@ -39,6 +39,8 @@ test.runIf(process.platform === 'linux')(
     control.comment({ url: pull(8), text: 'Too many tulips?', author: 'eve' });
 
     await shows('New PR comment\nann/garden #8');
+    // The agents' answers count too.
+    await shows('4 / 1,000');
     await press('Event history');
     await shows('ann/garden #7 · bob\nDelivered\nmain');
     await shows('ann/garden #8 · eve\nDelivered\nClaude Code');

@@ -1,8 +1,5 @@
 import { nextTick } from 'vue';
 
-/** WebKit hides the focus that a script gives after a click. */
-const seen: FocusOptions & { focusVisible: boolean } = { focusVisible: true };
-
 /** Up, Down, Home and End lead from row to row. Goes on the list; its rows have `data-row`. */
 export function walkRows(event: KeyboardEvent): void {
   if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
@@ -11,15 +8,13 @@ export function walkRows(event: KeyboardEvent): void {
   const steps: Record<string, number> = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: rows.length - 1 };
   if (at < 0 || !(event.key in steps)) return;
   event.preventDefault();
-  rows[steps[event.key]!]?.focus(seen);
+  rows[steps[event.key]!]?.focus();
 }
 
 /** Back to the row that somebody came from, where it is still there. */
 export function focusRow(place: string): void {
   const named = `[data-place="${CSS.escape(place)}"]`;
-  document
-    .querySelector<HTMLElement>(`[data-row]${named}, ${named} [data-row]`)
-    ?.focus({ ...seen, preventScroll: true });
+  document.querySelector<HTMLElement>(`[data-row]${named}, ${named} [data-row]`)?.focus({ preventScroll: true });
 }
 
 /** Reads more rows. The keyboard goes on with the new one that is next to the old ones. */

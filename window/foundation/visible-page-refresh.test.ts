@@ -4,14 +4,14 @@ import { defineComponent, h } from 'vue';
 import { mounted } from '../../test/support/window/mounted.js';
 import { useVisiblePageRefresh } from './visible-page-refresh.js';
 
-async function page() {
+async function page(pause?: number) {
   const runs: { resolve(): void; reject(error: Error): void }[] = [];
   let request = () => {};
   const Page = defineComponent(() => {
     request = useVisiblePageRefresh(
       'home',
       () => new Promise<void>((resolve, reject) => runs.push({ resolve, reject })),
-      { concerned: (type) => type === 'collaboration.changed' },
+      { concerned: (type) => type === 'collaboration.changed', pause },
     );
     return () => h('div');
   });
@@ -59,4 +59,18 @@ test('a page out of sight is refreshed once when it is seen again, and never aft
   scripted.publish('collaboration.changed');
   await flushPromises();
   expect(runs).toHaveLength(2);
+});
+
+test('hints that keep coming cost one refresh in each pause, and whoever asks waits for none', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { scripted, request, runs } = await page(1000);
+  for (let hint = 0; hint < 25; hint += 1) {
+    scripted.publish('collaboration.changed');
+    runs.at(-1)!.resolve();
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(runs).toHaveLength(3);
+  request();
+  expect(runs).toHaveLength(4);
 });

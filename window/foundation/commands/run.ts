@@ -19,6 +19,9 @@ export type Action = <Answer>(
   success?: string,
 ) => Promise<Answer | undefined | null>;
 
+/** Their screens tell the failure where it belongs. */
+const toldInPlace = new Set(['pluginUpdate', 'logs', 'localData']);
+
 /** Failures that say the login is over; the next status tells what became of it. */
 const loginFailure = /^(?:.*Error: )?(?:api_key_invalid|account_deleted|login_required)$/s;
 
@@ -31,7 +34,7 @@ export function createCommandRunner(deps: Deps): { run: Run; action: Action } {
   const pollQuietly = () => deps.pollStatus().catch(() => {});
 
   function isShownElsewhere(key: string): boolean {
-    if (key === 'pluginUpdate') return true;
+    if (toldInPlace.has(key)) return true;
     if (key === 'refresh' && !state.initialized) return true;
     if (key === 'runtime') return deps.inlineNoticeVisible() || receiverProblem(state.status) !== null;
     return key === 'status' && statusFailureShown;

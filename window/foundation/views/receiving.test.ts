@@ -33,6 +33,8 @@ test.each<[string, object, string, string]>([
 ])('%s', (_name, given, badge, control) => {
   const status = given as Partial<FullStatus>;
   expect([receivingBadge(status).text, receivingControl(status).label]).toEqual([badge, control]);
+  // What is on its way must not look like trouble.
+  expect(receivingBadge(status).underway ?? false).toBe(/^正在(?!接收)/.test(badge));
 });
 
 test('the first start completes the setup, later ones only start', () => {

@@ -140,6 +140,22 @@ test('an uncertain delivery is settled by hand, and what the answer no longer sa
   expect(drawer()).not.toMatch(/Needs verification|Notification failed/);
 });
 
+test('what goes on by itself is no failure', async () => {
+  const { wrapper, scripted, drawer } = await records();
+  const { event } = eventDetail('e2')!;
+  const targets = ['network_unavailable', 'artifact_binding_pending'].map((last_error, id) => ({
+    ...event.targets[0],
+    id,
+    last_error,
+  }));
+  scripted.answerPath('/api/v1/events/e2', () => ({ event: { ...event, targets }, targets, text: '' }));
+  await wrapper.findAll('[data-row]')[1]!.trigger('click');
+  await flushPromises();
+  expect(drawer()).toContain('There is no network. This goes on once it is back.');
+  expect(drawer()).toContain('Waiting for the link to the conversation to be confirmed.');
+  expect(document.querySelector('[role=dialog] .failure')).toBeNull();
+});
+
 test('an event opened from elsewhere leads to its place in the timeline', async () => {
   const link = { conversation_id: 'c1', entry_id: 'entry-7' };
   const { store, scripted, asked, press, drawer } = await records(({ store, scripted }) => {

@@ -78,7 +78,7 @@ test('unlinking says how much it ends, concerns the login that was asked, and ta
   const revision = store.state.status.authorizationRevision;
   await wrapper.findAll('.unlink')[1]!.trigger('click');
   await flushPromises();
-  expect(dialog()).toContain('Unlink all 2 artifacts');
+  expect(dialog()).toMatch(/Claude Code · 019c2b7e.*Unlink all 2 artifacts/);
   const { answer } = scripted.relationships;
   scripted.answer('relationships', () => fail('relationship_deletion_pending'));
   const unlink = async () => {

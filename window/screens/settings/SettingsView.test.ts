@@ -59,6 +59,31 @@ test('clearing the history reads the sizes again', async () => {
   expect(shown()).not.toContain('Clear local event history?');
 });
 
+test('what is being read, or could not be, is neither nothing nor zero', async () => {
+  const { scripted, open, shown, press, toasts } = await opened('general');
+  for (const [section, request, zero, read] of [
+    ['diagnostics', 'logs', /no diagnostic logs|0 entries/i, 'Total: 2'],
+    ['storage', 'storage', /0 KiB/, '46.3 MiB'],
+  ] as const) {
+    const { tavirn } = scripted;
+    const answer = await tavirn[request]({});
+    let refuse = (_: Error) => {};
+    scripted.answer(request, () => new Promise((_, reject) => (refuse = reject)));
+    await open(section);
+    expect(shown()).toContain('Loading…');
+    expect(shown()).not.toMatch(zero);
+    refuse(new Error('disk_read_failed'));
+    await flushPromises();
+    expect(shown()).toContain('disk_read_failed');
+    expect(shown()).not.toMatch(/Loading/);
+    expect(shown()).not.toMatch(zero);
+    scripted.answer(request, () => answer);
+    await press('Retry');
+    expect(shown()).toContain(read);
+  }
+  expect(toasts.error).not.toHaveBeenCalled();
+});
+
 test('the window follows another language at once', async () => {
   const { changePreferences, shown } = await opened('general');
   await changePreferences({ locale: 'zh-CN' });

@@ -157,6 +157,25 @@ test('a switch that failed says so until the user has seen it', async () => {
   expect(wrapper.text()).not.toContain('Another connection operation is in progress');
 });
 
+test('a connection that nobody has checked yet does not look like trouble', async () => {
+  const { wrapper } = await connections('codex', ({ action }) =>
+    action === 'list'
+      ? ['', 'codex_daemon_timeout'].map((error, id) => ({
+          connectionId: `${id}`,
+          kind: 'cli',
+          name: '',
+          enabled: true,
+          ready: false,
+          error,
+        }))
+      : undefined,
+  );
+  expect(wrapper.findAll('.state').map((state) => [state.text(), state.attributes('data-tone')])).toEqual([
+    ['Needs check', 'neutral'],
+    ['Needs correction', 'warning'],
+  ]);
+});
+
 test('the wizard leads to the new connection, and to the old one where there is one already', async () => {
   const { press, dialog, asked, wrapper, answerWith } = await connections();
   await press('Add connection');

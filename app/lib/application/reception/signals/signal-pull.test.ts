@@ -69,14 +69,14 @@ test('a page is acknowledged once it is kept, and again when the answer got lost
   clearSignalHistory(inbox);
   expect(await pull('github')).toBe(false);
   expect(calls.slice(2)).toEqual([[`${github}?updates=1`], [`${github}/received`, { ids: [hex(1), hex(2)] }]]);
-  expect(events).toEqual(['events.changed']);
+  expect(events).toEqual(['events.changed', 'usage.changed']);
 });
 
 test('unreadable bindings cost the binding, never the signal', async () => {
   mkdirSync(join(folder, 'state.bindings.sqlite'));
   answers[github] = { items: Array.from({ length: 20 }, (_, id) => githubComment(id)) };
   expect(await pull('github')).toBe(true);
-  expect(events).toEqual(['产物关联核对失败，已保留本地记录', 'events.changed']);
+  expect(events).toEqual(['产物关联核对失败，已保留本地记录', 'events.changed', 'usage.changed']);
 });
 
 test('what is not offered is not asked for', async () => {
@@ -95,7 +95,7 @@ test('a mark without its picture is left for later, and holds back nothing else'
   answers[collaboration] = { items: [...marks, share(4), websiteUpdate(5)] };
   for (const id of [1, 2]) answers[`${collaboration}/${hex(id)}/attachments/${'a'.repeat(48)}`] = { url: picture };
   await expect(pull('collaboration')).rejects.toThrow('image_unavailable');
-  expect(events).toEqual(['网页截图等待保存到本机', 'events.changed']);
+  expect(events).toEqual(['网页截图等待保存到本机', 'events.changed', 'usage.changed']);
   expect(readSignalEvent(inbox, hex(2))).toBeNull();
   const received = {
     ids: [hex(4)],

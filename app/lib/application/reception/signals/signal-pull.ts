@@ -43,7 +43,11 @@ const pageLength = 20;
  */
 export function createSignalPull(deps: Dependencies) {
   const { publish, log } = deps;
-  const added = (count: number) => void (count > 0 && publish('events.changed'));
+  function added(count: number) {
+    if (count === 0) return;
+    publish('events.changed');
+    publish('usage.changed');
+  }
 
   async function pullGithub({ owner, inbox, capabilities, send, assertLive }: Pull): Promise<boolean> {
     if (!capabilities.github) return false;

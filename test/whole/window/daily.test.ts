@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest';
+import { keys } from '../../support/web-driver.js';
+import { sharedWindow } from '../../support/window/examine.js';
+import { openRealWindow } from '../../support/window/real-window.js';
+
+const built = sharedWindow();
+
+test.runIf(process.platform === 'linux')('the real window shows the focus to keys, and only to them', async () => {
+  const { run, click, press } = await openRealWindow('state=home&locale=en');
+  const focused = () =>
+    run(`const { activeElement: focused } = document;
+      return [focused.querySelector('strong')?.textContent, focused.matches(':focus-visible')]`);
+  const rows = () => run("return document.querySelectorAll('.page [data-row]').length");
+  await expect.poll(() => run("return document.querySelectorAll('.nav-row').length")).toBe(8);
+  await click('.data-pages .nav-row');
+  await expect.poll(rows).toBe(20);
+  await click('li:nth-child(2) [data-row]');
+  await expect.poll(() => run("return document.querySelectorAll('.drawer').length")).toBe(1);
+  await click('.drawer header button');
+  await expect.poll(focused).toEqual(['New discussion reply', false]);
+  await press(keys.down);
+  expect(await focused()).toEqual(['New comment', true]);
+  await press(keys.enter);
+  await expect.poll(() => run("return document.querySelectorAll('.drawer').length")).toBe(1);
+  await press(keys.escape);
+  await expect.poll(focused).toEqual(['New comment', true]);
+});
+
+test('a notification stands beside an open drawer', async () => {
+  const { page } = await built().open('state=home&locale=en', { viewport: { width: 820, height: 620 } });
+  await page.getByRole('button', { name: 'Event history' }).click();
+  await page.locator('[data-row]').nth(2).click();
+  await page.evaluate(() => {
+    (window as any).scripted.answer('resolve', () => {
+      throw new Error('pause_before_resolving');
+    });
+  });
+  await page.getByRole('button', { name: 'Confirm delivery' }).click();
+  const toast = page.locator('[data-sonner-toast]');
+  await toast.waitFor();
+  const [{ x, width }, drawer] = [(await toast.boundingBox())!, (await page.locator('.drawer').boundingBox())!];
+  expect(x + width).toBeLessThanOrEqual(drawer.x);
+  await page.close();
+});
+
+test.for([820, 1100])('at %i px the filters are legible, and no agent stands alone', async (width) => {
+  const { page } = await built().open('state=home&locale=en', { viewport: { width, height: 760 } });
+  await page.getByRole('button', { name: 'Event history' }).click();
+  await page.getByLabel('Search History').fill('roses');
+  const clear = page.getByRole('button', { name: 'Clear Filters' });
+  const [button, list] = [(await clear.boundingBox())!, (await page.locator('.list').boundingBox())!];
+  expect(button.x + button.width).toBeLessThanOrEqual(list.x + list.width);
+  const cut = page
+    .locator('.filter-bar :is(button, span)')
+    .evaluateAll((parts) =>
+      parts.filter((part) => part.scrollWidth > part.clientWidth && part.clientWidth).map((part) => part.textContent),
+    );
+  expect(await cut).toEqual([]);
+  await page.getByRole('button', { name: 'Agents', exact: true }).click();
+  const columns = await page
+    .locator('.page-items')
+    .first()
+    .evaluate((grid) => getComputedStyle(grid).gridTemplateColumns);
+  expect(columns.split(' ')).toHaveLength(width < 900 ? 2 : 3);
+  await page.close();
+});
+
+test('a timeline that was opened from an event leads back to its conversation', async () => {
+  const { page } = await built().open('state=home&locale=en');
+  await page.getByRole('button', { name: 'Event history' }).click();
+  await page.locator('[data-row]').first().click();
+  await page.getByRole('button', { name: 'View conversation timeline' }).click();
+  await page.getByRole('button', { name: 'Back to relationships' }).press('Enter');
+  const focused = () => page.evaluate(() => document.activeElement?.matches('[data-row]'));
+  await expect.poll(focused).toBe(true);
+  await page.close();
+});
+
+test('a start that failed gives one advice, which its button follows', async () => {
+  const { page } = await built().open('state=startup-failed&locale=en');
+  expect((await page.getByRole('alert').innerText()).split(/\n+/)).toEqual([
+    'Tavirn couldn’t start',
+    'Retry',
+    'Exit Tavirn',
+  ]);
+  await page.close();
+});
