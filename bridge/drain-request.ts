@@ -20,5 +20,6 @@ export function watchForDrain(): void {
     request();
   }, 20);
   look.unref();
-  setTimeout(() => clearInterval(look), 500).unref();
+  // A busy computer may take its time to open it.
+  setTimeout(() => clearInterval(look), 5000).unref();
 }

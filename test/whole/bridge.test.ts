@@ -24,7 +24,9 @@ test('asked to finish at any moment of its start, it ends at once and well', asy
     await drain();
     return ended;
   });
-  expect(new Set((await Promise.all(ends)).map(({ code }) => code))).toEqual(new Set([0]));
+  // Before there is a program, the signal itself is the end.
+  const orderly = [0, 'SIGUSR1'];
+  expect((await Promise.all(ends)).filter(({ code, signal }) => !orderly.includes(code ?? signal!))).toEqual([]);
 });
 
 test('without its desktop it leaves, and its successor needs no help', async () => {

@@ -68,13 +68,9 @@ function createUser(computer: BusyComputer) {
     return true;
   }
 
-  /** Nothing but what anybody would do: open it again, or press start. */
+  /** Nobody does more than open again what was closed. */
   async function goOn(role: Role) {
     if (role === 'gateway' || role === 'computer') await openclaw.start();
-    if (role === 'receiver') {
-      await eventually(async () => (await status()).running, 'that receiving has stopped').toBe(false);
-      await application.ask('start');
-    }
     if (role === 'window') {
       // It comes back by itself, but nobody could drive it here.
       await pause(Math.random() * 3000);
@@ -89,6 +85,12 @@ function createUser(computer: BusyComputer) {
       await restoreService();
     }
     await eventually(async () => (await status()).running, `receiving after the end of the ${role}`).toBe(true);
+  }
+
+  async function interruptService() {
+    const restoreService = await computer.loseService();
+    await pause(Math.random() * 3000);
+    await restoreService();
   }
 
   async function settleDoubts() {
@@ -106,6 +108,7 @@ function createUser(computer: BusyComputer) {
     async suffer(): Promise<boolean> {
       computer.clock.setWrong(pick([-60, 0, 60])!);
       written.push(...computer.comment());
+      if (Math.random() < 0.3) await interruptService();
       const killed = await kill(pick(Object.keys(roles) as Role[])!);
       await settleDoubts();
       const informed = startedWith(`TAVIRN_API_KEY=${key}`).filter(({ command }) => !command.includes('receiver.js'));
@@ -141,6 +144,8 @@ function createUser(computer: BusyComputer) {
         return times > 1 || (times === 0 && outcomes.get(id) !== 'unknown');
       });
       expect(misled, 'remarks that came twice or never').toEqual([]);
+
+      console.log(`${written.length} comments, ${remarks.length} remarks, ${doubted.size} batches in doubt`);
 
       await application.quit();
       await terminal.close();

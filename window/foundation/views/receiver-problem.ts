@@ -56,7 +56,8 @@ export function receiverProblem(
 ): ReceiverProblem | null {
   if (isQuiet(status)) return null;
   const failure = status.receivingFailure;
-  const runtimeError = status.runtimeError || (failure?.target === 'push' ? '' : failure?.error) || '';
+  const startError = failure?.target === 'push' ? '' : (failure ?? status.receivingRetry)?.error;
+  const runtimeError = status.runtimeError || startError || '';
   if (runtimeError && !retryableServiceError(runtimeError)) return runtimeProblem(runtimeError);
   if (!failure && status.running && status.pushState === 'degraded')
     return pushRetry(status.pushHealth ?? {}, localize);

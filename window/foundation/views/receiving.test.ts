@@ -48,6 +48,11 @@ test.each<[string, object, object | null]>([
   ['nothing while paused', { ...running, paused: true, reconnecting: true }, null],
   ['a fault that stays', { connected: true, runtimeError: 'plugin_gone' }, { id: 'runtime', reason: 'plugin_gone' }],
   [
+    'an agent that is missing, while it waits for one',
+    { connected: true, receivingRetry: { error: 'available_agent_required', attempt: 2, nextRetryAt: 0 } },
+    { id: 'runtime', reason: 'available_agent_required' },
+  ],
+  [
     'a push connection that comes back by itself',
     { ...running, pushState: 'degraded', pushHealth: { phase: 'tls', error: 'push_timeout', retryAttempt: -1 } },
     { id: 'push', detail: '安全连接 · 连接超时，正在自动重试。', retrying: true, retryAttempt: 1 },

@@ -86,13 +86,14 @@ export function createReceiverChanges(
   }
 
   /** After a change, whose outcome a receiver that doesn't start again leaves as it is. */
-  async function resume(owner: ProfileView | null, epoch: number) {
+  async function resume(owner: ProfileView | null, epoch: number, byUser = true) {
     const sameAccount = () => account.epoch === epoch && account.session.isCurrent(owner);
     const wanted = () => !quitting() && !account.profile?.paused && sameAccount();
     if (!wanted()) return;
     try {
       try {
-        await receiving(receiver.deviceCapabilities);
+        // A start of its own waits for an agent.
+        if (byUser) await receiving(receiver.deviceCapabilities);
       } catch (error) {
         if (!['available_agent_required', 'runtime_service_upgrade_required'].includes(codeOf(error))) throw error;
         if (wanted()) await receiver.stop(true);
@@ -128,7 +129,7 @@ export function createReceiverChanges(
       return await task();
     } finally {
       lease();
-      if (restart) await resume(owner, context.epoch);
+      if (restart) await resume(owner, context.epoch, action !== 'verify-connection');
     }
   }
 

@@ -1,4 +1,5 @@
 import { codeOf } from '../../../contracts/failure.js';
+import { receptionRetryDelay } from '../../../domain/reception/reception-state.js';
 import type { ReceivingAgents } from '../../../domain/runtimes/receiving-agents.js';
 import type { ReceiverHandlers } from '../../../host/reception/receiver-process.js';
 import type { ReceiverCore, Run } from './receiver-state.js';
@@ -6,6 +7,8 @@ import type { StatusLines } from './status-lines.js';
 
 const exitedError = 'receiver_exited_check_diagnostics';
 const lockError = 'bridge_already_running';
+/** A Bridge that has lived so long has proved that it can. */
+const soundAfter = 60_000;
 
 /** Launches the Bridge and follows the process until it has ended. */
 export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
@@ -16,7 +19,14 @@ export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
   const inBackground = (work: Promise<unknown>) =>
     void work.catch((error: unknown) => void log('runtime', codeOf(error), { error: codeOf(error) }));
 
-  function ended(run: Run, failed: boolean) {
+  /** Whoever killed it, nobody may be there to start it again. */
+  function startAgain({ attempt, launchedAt }: Run) {
+    const next = deps.now() - launchedAt < soundAfter ? attempt + 1 : 1;
+    const nextRetryAt = deps.now() + receptionRetryDelay(next, deps.random);
+    state.recovery = { error: '', attempt: next, nextRetryAt, mayEnable: false };
+  }
+
+  function ended(run: Run, { failed, killed }: { failed: boolean; killed: boolean }) {
     run.failed = failed;
     state.run = null;
     state.busy = false;
@@ -25,6 +35,11 @@ export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
     inBackground(deps.collections.stop());
     inBackground(deps.notifications.stop());
     if (failed) state.runtimeError ||= run.lockConflict ? lockError : exitedError;
+    else if (!state.stopping && !state.failure) {
+      // What it said of its agents, the next one finds out.
+      state.runtimeError = '';
+      if (killed) startAgain(run);
+    }
     core.changed();
   }
 
@@ -52,9 +67,10 @@ export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
       error: (failure) => void log('bridge', failure.message, { level: 'error' }),
       exit(code, signal) {
         configurationRead();
-        const failed = !state.stopping && code !== 0;
-        void log('bridge', 'Bridge 已退出', { exit_code: code, signal, ...(failed && { level: 'error' }) });
-        if (state.run === run) ended(run, failed);
+        const unasked = !state.stopping && code !== 0;
+        void log('bridge', 'Bridge 已退出', { exit_code: code, signal, ...(unasked && { level: 'error' }) });
+        const killed = signal !== null;
+        if (state.run === run) ended(run, { failed: unasked && !killed, killed });
       },
     };
     const run: Run = {
@@ -62,6 +78,8 @@ export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
       routes,
       revision: state.revision,
       epoch: deps.account.epoch,
+      attempt: state.recovery?.attempt ?? 0,
+      launchedAt: deps.now(),
       announced: new Set(),
       lockConflict: false,
       failed: false,

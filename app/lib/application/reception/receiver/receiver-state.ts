@@ -74,6 +74,9 @@ export interface Run {
   readonly routes: ReceivingAgents;
   readonly revision: number;
   readonly epoch: number;
+  /** How many have failed just before it. */
+  readonly attempt: number;
+  readonly launchedAt: number;
   /** Batches whose permission question the user has been told of. */
   readonly announced: Set<string>;
   /** Another receiver holds the configuration. */

@@ -303,6 +303,46 @@ test('a stop ends the start that is under way, and a refusal that passes is no f
   expect(await ticked()).toBe(true);
 });
 
+test('a start of its own waits for an agent, a start by the user says that there is none', async () => {
+  const { receiver, deps, world, clock, ticked } = scene();
+  const { currentReceivingAgents } = deps;
+  deps.currentReceivingAgents = () => Promise.reject(new Failure('available_agent_required'));
+  for (const pause of [1000, 2000]) {
+    expect(await ticked()).toBe(false);
+    const nextRetryAt = clock.now() + pause;
+    expect(receiver.startupRecovery).toMatchObject({ error: 'available_agent_required', nextRetryAt });
+    await clock.advance(pause);
+  }
+  expect(world.profile!.paused).toBeFalsy();
+  deps.currentReceivingAgents = currentReceivingAgents;
+  expect(await ticked()).toBe(true);
+
+  await receiver.stop();
+  deps.currentReceivingAgents = () => Promise.reject(new Failure('available_agent_required'));
+  await expect(receiver.start()).rejects.toThrow('available_agent_required');
+  expect(world.profile!.paused).toBe(true);
+});
+
+test('a Bridge that was killed is started again, less eagerly each time, until one lives', async () => {
+  const program = obedient + `channel.on('data', () => process.kill(process.pid, 'SIGKILL'));`;
+  const { receiver, clock, ticked } = scene({ program });
+  await receiver.start();
+  const killed = async () => {
+    await receiver.bridge!.confirmResolution('{}', 'ack').catch(() => {});
+    await expect.poll(() => receiver.bridge).toBeNull();
+    expect(receiver.runtimeError).toBe('');
+    return receiver.startupRecovery!.nextRetryAt - clock.now();
+  };
+  for (const pause of [1000, 2000, 4000]) {
+    expect(await killed()).toBe(pause);
+    expect(await ticked()).toBe(false);
+    await clock.advance(pause);
+    expect(await ticked()).toBe(true);
+  }
+  await clock.advance(60_000);
+  expect(await killed()).toBe(1000);
+});
+
 test('a Bridge that ends well is started again, one that fails is not', async () => {
   const { receiver, world, ticked, says, calls, clock } = scene({ program: 'process.exit(0)' });
   expect(await ticked()).toBe(true);

@@ -88,6 +88,15 @@ export function createStartAttempts({ deps, state, health }: ReceiverCore, pass:
       return { running: false, retrying: true };
     }
 
+    /** At the start of a session it may not be open yet. */
+    function waitForAgent(error: string): StartAnswer {
+      if (state.recovery?.error !== error) void log('runtime', error, { error });
+      const nextRetryAt = deps.now() + receptionRetryDelay(number, deps.random);
+      state.recovery = { error, attempt: number, nextRetryAt, mayEnable };
+      state.runtimeError = '';
+      return { running: false, retrying: true };
+    }
+
     async function giveUp(error: string): Promise<StartAnswer> {
       state.recovery = null;
       state.reconnecting = false;
@@ -116,6 +125,7 @@ export function createStartAttempts({ deps, state, health }: ReceiverCore, pass:
         const unconfirmed = code === 'login_verification_required';
         const reason = unconfirmed ? 'service_network_unavailable' : startServiceError(error);
         if (retryableServiceError(reason)) return retryLater(reason);
+        if (!manual && code === 'available_agent_required') return waitForAgent(code);
         return giveUp(reason || (isCode(code) ? code : 'receiver_start_failed'));
       }
     };
