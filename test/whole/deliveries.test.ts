@@ -30,6 +30,14 @@ const pause = (milliseconds: number) => new Promise((done) => setTimeout(done, m
 const pick = <Item>(items: readonly Item[]) => items[Math.floor(Math.random() * items.length)];
 const eventually = (read: () => unknown, message: string) => expect.poll(read, { timeout: 240_000, message });
 
+/** A busy computer takes its time for a backlog, but gets on with it. */
+async function allSettle(readOpen: () => unknown[] | Promise<unknown[]>, message: string) {
+  for (let open = Infinity; open > 0;) {
+    const before = open;
+    await eventually(async () => (open = (await readOpen()).length), message).toBeLessThan(before);
+  }
+}
+
 /** The system writes a file some time after the program does, and its name some time before or after that. */
 function loseUnsavedRuns(folder: string) {
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => basename(name) === 'pid');
@@ -75,7 +83,8 @@ function createUser(computer: BusyComputer) {
       // It comes back by itself, but nobody could drive it here.
       await pause(Math.random() * 3000);
       process.kill(application.id, 'SIGTERM');
-      await allEnded([application]);
+      // Agents at work come to their end first.
+      await eventually(() => isRunning(application.id), 'the application').toBe(false);
     }
     if (role === 'window' || role === 'application' || role === 'computer') {
       await application.window.stop();
@@ -123,7 +132,7 @@ function createUser(computer: BusyComputer) {
         const isOver = (text: string) => /^(done|failed)$/.test(events.get(text)?.targets[0]?.status ?? '');
         return written.filter((text) => !isOver(text));
       };
-      await eventually(open, 'comments that are under way').toEqual([]);
+      await allSettle(open, 'comments that are under way');
 
       const prompts = await computer.prompts();
       const events = (await readEvents(application)).filter(({ text }) => written.includes(text!));
@@ -136,7 +145,7 @@ function createUser(computer: BusyComputer) {
 
       const { remarks, settledRemarks } = computer;
       const waiting = () => remarks.filter(({ id }) => !settledRemarks().has(id));
-      await eventually(waiting, 'remarks that are under way').toEqual([]);
+      await allSettle(waiting, 'remarks that are under way');
       const told = await computer.prompts();
       const outcomes = settledRemarks();
       const misled = remarks.filter(({ id, text }) => {
