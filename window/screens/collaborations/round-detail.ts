@@ -1,8 +1,9 @@
-import { onUnmounted, ref, shallowReactive, shallowRef } from 'vue';
+import { computed, onUnmounted, ref, shallowReactive, shallowRef } from 'vue';
 import type { Round, RoundFeedback, RoundMember } from '../../../app/lib/contracts/sources/reviews.js';
 import { errorText } from '../../foundation/errors.js';
 import { keepPlace, showAbove } from '../../foundation/keep-place.js';
 import type { Store } from '../../foundation/store.js';
+import { createTurns } from '../../foundation/turns.js';
 
 /** What somebody selected on the page. */
 export interface Selection {
@@ -34,7 +35,7 @@ export function useRoundDetail({ api, state }: Store, id: string, focus: string)
   const members = shallowRef<readonly RoundMember[] | null>(null);
   const membersLoading = ref(false);
   const items = shallowRef<readonly RoundFeedback[] | null>(null);
-  const loading = ref(false);
+  const turns = createTurns();
   const error = ref('');
   const pageIndex = ref(0);
   const next = ref('');
@@ -82,9 +83,7 @@ export function useRoundDetail({ api, state }: Store, id: string, focus: string)
     }
   }
 
-  async function load(index = 0, options: LoadOptions = {}) {
-    if (loading.value) return;
-    loading.value = true;
+  async function read(index: number, options: LoadOptions) {
     lastTry = [index, options];
     try {
       const needsRound = !round.value || options.whole;
@@ -94,7 +93,7 @@ export function useRoundDetail({ api, state }: Store, id: string, focus: string)
       if (needsRound) await readRound();
       const page = await reading;
       if (!current()) return;
-      error.value = '';
+      showAbove(error, '');
       const older = index ? [] : await readFocus(page.items);
       if (!current()) return;
       cursors = [...cursors.slice(0, index + 1), page.nextCursor ?? undefined];
@@ -105,10 +104,9 @@ export function useRoundDetail({ api, state }: Store, id: string, focus: string)
       });
     } catch (failure) {
       report(failure);
-    } finally {
-      loading.value = false;
     }
   }
+  const load = (index = 0, options: LoadOptions = {}) => turns.run('load', () => read(index, options));
 
   async function toggleSelection(item: RoundFeedback) {
     if (selections.delete(item.id)) return;
@@ -146,12 +144,14 @@ export function useRoundDetail({ api, state }: Store, id: string, focus: string)
     members,
     membersLoading,
     items,
-    loading,
+    loading: computed(() => turns.working.value !== ''),
     error,
     pageIndex,
     next,
     selections,
     load,
+    /** There may be news. */
+    look: () => turns.look(() => read(0, {})),
     toggleSelection,
     retry: () => load(...lastTry),
   };

@@ -3,11 +3,12 @@ import type { RoundSummary, SummariesQuery } from '../../../app/lib/contracts/so
 import { errorText } from '../../foundation/errors.js';
 import { keepPlace, showAbove } from '../../foundation/keep-place.js';
 import type { Store } from '../../foundation/store.js';
+import { createTurns } from '../../foundation/turns.js';
 
 type Filter = Pick<SummariesQuery, 'search' | 'status'>;
 const noFilter: Filter = { search: '', status: '' };
 
-/** The website reviews of this computer, a page at a time. One piece of work at a time; what comes meanwhile is ignored. */
+/** The website reviews of this computer, a page at a time. */
 export function useRoundList({ api, state, announce }: Store) {
   const authorization_revision = state.status.authorizationRevision;
   const current = () => state.status.authorizationRevision === authorization_revision;
@@ -15,7 +16,8 @@ export function useRoundList({ api, state, announce }: Store) {
   const rows = shallowRef<readonly RoundSummary[]>([]);
   /** An empty list means something only once it was read. */
   const known = ref(false);
-  const busy = ref(false);
+  const turns = createTurns();
+  const busy = computed(() => turns.working.value !== '');
   const error = ref('');
   const form = reactive({ search: '', status: 'all' });
   const applied = shallowRef(noFilter);
@@ -25,9 +27,7 @@ export function useRoundList({ api, state, announce }: Store) {
   let cursors: (string | undefined)[] = [undefined];
   let failed = () => load();
 
-  async function perform(task: () => Promise<unknown>) {
-    if (busy.value) return;
-    busy.value = true;
+  const attempt = (task: () => Promise<unknown>) => async () => {
     try {
       await task();
       if (current()) showAbove(error, '');
@@ -35,18 +35,18 @@ export function useRoundList({ api, state, announce }: Store) {
       if (!current()) return;
       failed = () => perform(task);
       showAbove(error, errorText(failure));
-    } finally {
-      busy.value = false;
     }
-  }
+  };
+  const perform = (task: () => Promise<unknown>) => turns.run('work', attempt(task));
 
   async function read(index: number) {
-    const { search, status } = applied.value;
+    const filter = applied.value;
+    const { search, status } = filter;
     const includePaused = status === 'closed';
     const cursor = cursors[index];
     const query = { search, status, includePaused, cursor, authorization_revision };
     const { items, nextCursor } = await api.browserReviews({ action: 'summaries', ...query });
-    if (!current()) return;
+    if (!current() || filter !== applied.value) return;
     cursors = [...cursors.slice(0, index + 1), ...(nextCursor ? [nextCursor] : [])];
     await keepPlace(() => {
       rows.value = items;
@@ -85,6 +85,8 @@ export function useRoundList({ api, state, announce }: Store) {
     pageIndex,
     next,
     load,
+    /** There may be news. */
+    look: () => turns.look(attempt(() => read(pageIndex.value))),
     search,
     isFiltered: computed(() => Boolean(applied.value.search || applied.value.status)),
     retry: () => failed(),

@@ -19,7 +19,8 @@ export function useDeviceSource(provider: NotificationPlatform, { api, state, no
   async function ask(action: DeviceNotificationsInput['action'], enabled?: boolean) {
     if (working.value) return;
     const own = (requests += 1);
-    working.value = true;
+    // Whoever comes back and presses the switch at once doesn't wait for the look.
+    working.value = action !== 'recheck';
     try {
       const answer = await api.deviceNotifications({
         action,

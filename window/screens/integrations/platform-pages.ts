@@ -17,8 +17,6 @@ export interface PanelFacts {
   capabilities: Partial<Capabilities>;
   /** The platform's card says that something is connected. */
   connected: boolean;
-  /** The connections are being read. */
-  busy: boolean;
   /** The button for the receiving scope stands beside the heading. */
   scopeOffered: boolean;
   /** Two-way, for a panel that holds the dialog of the receiving scope. */
@@ -47,11 +45,10 @@ const comments = (id: string) => () =>
 function cloudSource(id: string, offered: (capabilities: Partial<Capabilities>) => boolean): PlatformPage {
   return {
     panel: CloudSourceSetup,
-    inputs: ({ capabilities, connected, busy, scope }) => ({
+    inputs: ({ capabilities, connected, scope }) => ({
       provider: id,
       available: offered(capabilities),
       connected,
-      busy,
       ...(id !== 'google' && { ...scope, inlineReceivingScope: hasInlineScope(id) }),
     }),
   };

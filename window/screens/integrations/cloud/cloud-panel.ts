@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref } from 'vue';
+import { computed, onScopeDispose } from 'vue';
 import type {
   CloudProvider,
   DesktopConnectionAnswers,
@@ -9,6 +9,7 @@ import type { Connection } from '../../../../app/lib/contracts/sources/connectio
 import { errorText } from '../../../foundation/errors.js';
 import type { Store } from '../../../foundation/store.js';
 import { localize } from '../../../foundation/translation.js';
+import { createTurns } from '../../../foundation/turns.js';
 import { visibleScopes } from './texts.js';
 
 interface Deps {
@@ -16,12 +17,10 @@ interface Deps {
   store: Store;
   /** The service offers the source. */
   offered(): boolean;
-  /** The connections are being read. */
-  reading(): boolean;
 }
 
 /** What all parts of a cloud source's panel share: its requests, one step at a time, and its connection. */
-export function useCloudPanel({ provider, store, offered, reading }: Deps) {
+export function useCloudPanel({ provider, store, offered }: Deps) {
   const { api, state, notify, generation, refreshConnections, loadInitialState } = store;
   const begun = generation();
   let open = true;
@@ -36,19 +35,14 @@ export function useCloudPanel({ provider, store, offered, reading }: Deps) {
 
   const fail = (error: unknown) => void (current() && notify.error(localize(errorText(error))));
 
-  /** What is being done, or ''. */
-  const working = ref('');
-  async function run(name: string, step: () => Promise<unknown>) {
-    if (working.value || !current()) return;
-    working.value = name;
+  const turns = createTurns();
+  const attempt = (step: () => Promise<unknown>) => async () => {
     try {
-      await step();
+      if (current()) await step();
     } catch (error) {
       fail(error);
-    } finally {
-      working.value = '';
     }
-  }
+  };
 
   /** What was done stands, also if this fails: the page around the panel tells of that. */
   async function refresh() {
@@ -69,16 +63,17 @@ export function useCloudPanel({ provider, store, offered, reading }: Deps) {
     current,
     ask,
     fail,
-    working,
-    run,
+    /** What is being done, or ''. */
+    working: turns.working,
+    run: (name: string, step: () => Promise<unknown>) => turns.run(name, attempt(step)),
+    look: (step: () => Promise<unknown>) => turns.look(attempt(step)),
     refresh,
     connection,
     scopes,
     available,
     offers,
     shownScopes: computed(() => visibleScopes(provider, scopes.value)),
-    disabled: computed(() => !available.value || reading() || working.value !== ''),
-    reading: computed(reading),
+    disabled: computed(() => !available.value || turns.working.value !== ''),
   };
 }
 

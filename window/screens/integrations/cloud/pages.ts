@@ -24,6 +24,7 @@ export function usePages<Row extends { id: string }, Place = string>(
   let reads = 0;
 
   async function read({ more = false } = {}) {
+    if (!current()) return;
     const own = (reads += 1);
     const isLatest = () => own === reads && current();
     loading.value = true;

@@ -38,8 +38,11 @@ export function useReceivingScopes({ panel, store, locked, authorizations }: Dep
     replaceInSnapshot({ connections: { ...connections, [provider]: { ...connections?.[provider], scopes } } });
   }
 
-  /** What was done stands. If the scopes can't be read alone, everything is read, and the page tells how that went. */
-  const follow = () => (isWebsite ? readScopes().catch(refresh) : refresh());
+  /**
+   * What was done stands. If the scopes can't be read alone, everything is read, and the page tells how that went. So it
+   * is while everything is being read: that answer may be older, and would come last.
+   */
+  const follow = () => (isWebsite && !state.connectionsLoading ? readScopes().catch(refresh) : refresh());
 
   async function configure(name: string, change: () => Promise<unknown>, failed: (error: unknown) => void = fail) {
     await run(name, async () => {
@@ -49,7 +52,7 @@ export function useReceivingScopes({ panel, store, locked, authorizations }: Dep
       } catch (error) {
         if (current()) failed(error);
       }
-      await follow();
+      if (current()) await follow();
     });
   }
 

@@ -13,7 +13,7 @@ interface Deps {
 }
 
 /** Leads the user to a page in the browser, and learns how it ended when they come back. */
-export function useBrowserStep({ panel: { ask, current, run, refresh }, store: { api, notify }, chosen }: Deps) {
+export function useBrowserStep({ panel: { ask, current, run, look, refresh }, store: { api, notify }, chosen }: Deps) {
   const step = shallowRef(noStep);
   /** How often an authorization ended well: what could be chosen before may have changed. */
   const authorizations = ref(0);
@@ -34,8 +34,11 @@ export function useBrowserStep({ panel: { ask, current, run, refresh }, store: {
     }
   }
 
-  const authorize = () =>
-    run('authorize', async () => {
+  function authorize() {
+    const before = authorizations.value;
+    return run('authorize', async () => {
+      // The page was still looking when the button was pressed, and all had gone well.
+      if (authorizations.value !== before) return;
       const { waits, id } = step.value;
       const earlier = waits === 'authorization' && (await ask('operation', { id, cancel: true }));
       if (!current()) return;
@@ -47,26 +50,26 @@ export function useBrowserStep({ panel: { ask, current, run, refresh }, store: {
         await open('authorization', ask('authorize'));
       }
     });
+  }
 
-  const look = ({ asked = false, cancel = false } = {}) =>
-    run('check', async () => {
-      const { waits, id } = step.value;
-      if (waits) {
-        const answer = await ask('operation', cancel ? { id, cancel } : { id });
-        if (!current()) return;
-        // Whoever cancels doesn't have to hear that it has come to nothing.
-        const givenUp = cancel && !['connected', 'selected', 'pending'].includes(answer.status);
-        send(givenUp ? { type: 'forgotten' } : { type: 'answered', status: answer.status, asked });
-        const outcome = givenUp ? undefined : outcomeOf(answer);
-        if (outcome) notify[outcome.tone](localize(outcome.text));
-        if (waits === 'files') return void (answer.status === 'selected' && chosen());
-        if (answer.status === 'pending') return;
-        if (answer.status === 'connected') authorizations.value += 1;
-      }
-      await refresh();
-    });
+  async function check({ asked = false, cancel = false } = {}) {
+    const { waits, id } = step.value;
+    if (waits) {
+      const answer = await ask('operation', cancel ? { id, cancel } : { id });
+      if (!current()) return;
+      // Whoever cancels doesn't have to hear that it has come to nothing.
+      const givenUp = cancel && !['connected', 'selected', 'pending'].includes(answer.status);
+      send(givenUp ? { type: 'forgotten' } : { type: 'answered', status: answer.status, asked });
+      const outcome = givenUp ? undefined : outcomeOf(answer);
+      if (outcome) notify[outcome.tone](localize(outcome.text));
+      if (waits === 'files') return void (answer.status === 'selected' && chosen());
+      if (answer.status === 'pending') return;
+      if (answer.status === 'connected') authorizations.value += 1;
+    }
+    await refresh();
+  }
 
-  useReturn(() => step.value.waits && look());
+  useReturn(() => step.value.waits && look(check));
 
   return {
     step,
@@ -74,8 +77,8 @@ export function useBrowserStep({ panel: { ask, current, run, refresh }, store: {
     waits: computed(() => step.value.waits),
     authorize,
     chooseFiles: (body: object) => run('files', () => open('files', ask('picker', body))),
-    check: () => look({ asked: true }),
-    cancel: () => look({ cancel: true }),
+    check: () => run('check', () => check({ asked: true })),
+    cancel: () => run('check', () => check({ cancel: true })),
     forget: () => send({ type: 'forgotten' }),
   };
 }

@@ -43,9 +43,15 @@ export function useReceiverApp(id: DocumentProvider, store: Store) {
     },
   });
   const look = () => status.request(true);
+  /** While nobody sees the panel, news waits. */
+  let isOutdated = false;
+  function follow() {
+    isOutdated = document.hidden;
+    if (!isOutdated) void look();
+  }
   onUnmounted(
     api.onChanged(({ type, entityId }) => {
-      if (type === 'connections.changed' && (!entityId || entityId === id)) void look();
+      if (type === 'connections.changed' && (!entityId || entityId === id)) follow();
     }),
   );
   void look();
@@ -93,10 +99,14 @@ export function useReceiverApp(id: DocumentProvider, store: Store) {
     if (!expired.value && expiresAt < Infinity) timer = setTimeout(checkExpiry, expiresAt - Date.now());
   }
   watch(setup, checkExpiry, { flush: 'sync' });
-  document.addEventListener('visibilitychange', checkExpiry);
+  function onVisibility() {
+    checkExpiry();
+    if (isOutdated) follow();
+  }
+  document.addEventListener('visibilitychange', onVisibility);
   onUnmounted(() => {
     clearTimeout(timer);
-    document.removeEventListener('visibilitychange', checkExpiry);
+    document.removeEventListener('visibilitychange', onVisibility);
   });
 
   /* An app that was made earlier. */
