@@ -12,7 +12,7 @@ const plugin = 'integrations/local-runtime-origin';
 const shipped = {
   [`${plugin}/binding`]: `${sources}/binding.ts`,
   [`${plugin}/cli`]: `${sources}/cli.ts`,
-  [`${plugin}/codex-observer`]: `${sources}/codex-observer.ts`,
+  [`${plugin}/codex-observer`]: `${agents}/codex/observer.ts`,
   'lib/claude-desktop-runtime': `${sources}/claude-desktop-runtime.ts`,
   'lib/host/claude-desktop-hook': `${sources}/claude-desktop-hook.ts`,
   'lib/host/deepseek-origin': `${agents}/deepseek-harness/plugin.ts`,
@@ -53,7 +53,7 @@ export async function buildRuntimePrograms({ build }, folder) {
 const othersStayFiles = (own) => ({
   name: 'others-stay-files',
   setup(building) {
-    building.onResolve({ filter: /^\.\/.*\.js$/ }, ({ path, resolveDir, kind }) => {
+    building.onResolve({ filter: /^\.\.?\/.*\.js$/ }, ({ path, resolveDir, kind }) => {
       const source = relative(root, join(resolveDir, path)).replace(/\.js$/, '.ts');
       const [output] = Object.entries(shipped).find(([, entry]) => entry === source) ?? [];
       if (!output || output === own || kind === 'entry-point') return undefined;

@@ -16,12 +16,13 @@ else if (command === 'hook') {
 
 /** A conversation keeps the host on which it was first seen, also when it is opened elsewhere: it is bound as that. */
 async function hostOf(config: RuntimeConnectionConfig, { session_id: id }: HookEvent): Promise<string> {
-  if (config.runtime !== 'codex') return 'cli';
+  const { codexSocket } = config;
+  if (!codexSocket) return 'cli';
   const known = await readPrivate<SessionRecord>(sessionFile(config, String(id))).catch(() => null);
   // Before its first turn the app server may still be loading it.
   const settled = known?.installationId === config.installationId && known.busy !== undefined;
   if (settled) return known.context.host;
   // It reads a library that nobody else needs.
-  const { observeThread } = await import('./codex-observer.js');
-  return observeThread(config.codexSocket ?? '', String(id));
+  const { observeThread } = await import('../../lib/host/runtimes/codex/observer.js');
+  return observeThread(codexSocket, String(id));
 }

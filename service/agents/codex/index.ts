@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path';
-import { openCodexControl } from '../../../app/integrations/local-runtime-origin/codex-control.js';
+import { openCodexControl } from '../../../app/lib/host/runtimes/codex/control.js';
 import { readTranscript } from '../conversation.js';
 import { quoted, startOf, writeLauncher } from '../launcher.js';
 import { prepareReference, type AgentOptions } from '../reference.js';

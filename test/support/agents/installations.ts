@@ -6,7 +6,7 @@ import { deepSeekHarness } from '../../../app/lib/host/runtimes/deepseek-harness
 import { openCode as openCodeAgent } from '../../../app/lib/host/runtimes/opencode/agent.js';
 import { createAgentCommands } from '../../../app/lib/host/runtimes/runtime-host.js';
 import { createClaudeSetup } from '../../../app/lib/host/runtimes/claude-code/setup.js';
-import { createCodexSetup } from '../../../app/lib/host/runtimes/setup/codex-setup.js';
+import { createCodexSetup } from '../../../app/lib/host/runtimes/codex/setup.js';
 import { createHermesSetup } from '../../../app/lib/host/runtimes/hermes/setup.js';
 import type { InstallerOptions } from '../../../app/lib/host/runtimes/setup/installation.js';
 import { placeRuntimePrograms } from '../programs.js';

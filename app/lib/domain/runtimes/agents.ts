@@ -17,6 +17,8 @@ export interface AgentFacts {
   checksSince?: string;
   /** All accounts of this desktop use the same one, and its installer sees whether there is anything to do. */
   sharesPlugin?: true;
+  /** `connection.json` in its folder names the installation that it speaks for. */
+  pluginNamesOwner?: true;
   /** It is set up for one version of the agent. */
   pluginPerVersion?: true;
   /** Hooks of ours report its conversations, and that it waits for its user. */
@@ -63,6 +65,7 @@ export const agents: Readonly<Record<NativeRuntime, AgentFacts>> = {
     plugin: pluginPackage('hermes-origin', ['plugin.yaml', 'identity.py', '__init__.py', 'package.json'], '0.1.1'),
     checksSince: '0.1.8',
     sharesPlugin: true,
+    pluginNamesOwner: true,
     changesSession: true,
   },
   'deepseek-harness': {

@@ -47,7 +47,7 @@ interface Dependencies {
   scripts: string;
 }
 
-export const pluginFiles = ['binding', 'cli', 'package.json'];
+const pluginFiles = ['binding', 'cli', 'package.json'];
 const hookScript = 'lib/host/claude-desktop-hook';
 const hookFiles = ['integrations/local-runtime-origin/binding', 'lib/claude-desktop-runtime', hookScript];
 

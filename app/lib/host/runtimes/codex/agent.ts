@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { hasHooks } from '../../../domain/runtimes/hook-settings.js';
 import type { NativeAgent } from '../agent.js';
-import { ensureCodexControlSocket } from '../codex-daemon.js';
-import { queueCodexMessage } from '../codex-runtime.js';
-import { createCodex } from '../driver/codex.js';
 import { createAgentCommands } from '../runtime-host.js';
-import { createCodexSetup } from '../setup/codex-setup.js';
 import { readNativeFile, settingsIn } from '../setup/native-files.js';
+import { ensureCodexControlSocket } from './daemon.js';
+import { queueCodexMessage } from './messages.js';
+import { createCodexRoad } from './road.js';
+import { createCodexSetup } from './setup.js';
 
 const applications = ['ChatGPT.app', 'Codex.app'];
 const resources = ['codex-cli/bin/codex', 'codex-cli/CodexCLI.app/Contents/MacOS/codex', 'codex'];
@@ -32,5 +32,5 @@ export const codex: NativeAgent = {
     return hasHooks(hooks, hookCommand, ['SessionStart', 'PreToolUse']);
   },
 
-  createRoad: createCodex,
+  createRoad: createCodexRoad,
 };

@@ -2,10 +2,6 @@ import { join } from 'node:path';
 import { Failure } from '../../../contracts/failure.js';
 import type { NativeContext, SessionRecord, Tool } from '../../../contracts/runtimes/installation.js';
 import { createSerialQueue } from '../../../domain/serial-queue.js';
-import { sessionFile } from '../protocol/connection.js';
-import { writePrivate } from '../protocol/private-files.js';
-import { callTool, toolArguments } from '../protocol/proofs.js';
-import { deepSeekDelivery, isInLog, type LogEntry } from './delivery.js';
 import { parametersOf } from '../hosted/tools.js';
 import {
   assertMessage,
@@ -19,6 +15,10 @@ import {
   type HostAnswer,
   type HostRequest,
 } from '../hosted/transport.js';
+import { sessionFile } from '../protocol/connection.js';
+import { writePrivate } from '../protocol/private-files.js';
+import { callTool, toolArguments } from '../protocol/proofs.js';
+import { deepSeekDelivery, isInLog, type LogEntry } from './delivery.js';
 
 export { deepSeekDelivery } from './delivery.js';
 

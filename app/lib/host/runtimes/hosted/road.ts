@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import type { HostAction, HostAnswer } from './transport.js';
 import { codeOf, Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type {
@@ -8,12 +7,13 @@ import type {
   SessionRecord,
 } from '../../../contracts/runtimes/installation.js';
 import type { RoadNeeds } from '../agent.js';
-import { localRequest } from '../protocol/connection.js';
-import { changeExecution } from '../protocol/executions.js';
-import { readPrivate } from '../protocol/private-files.js';
 import { findConversation } from '../driver/conversation.js';
 import { quietStart } from '../driver/executions.js';
 import type { Road } from '../driver/road.js';
+import { localRequest } from '../protocol/connection.js';
+import { changeExecution } from '../protocol/executions.js';
+import { readPrivate } from '../protocol/private-files.js';
+import type { HostAction, HostAnswer } from './transport.js';
 
 /** The status asks for all conversations at once, so a runtime that hangs mustn't hold it up. */
 const checkLimit = 1000;

@@ -3,18 +3,6 @@ import { Failure } from '../../../contracts/failure.js';
 import type { NativeContext, SessionRecord, Tool } from '../../../contracts/runtimes/installation.js';
 import { sha256 } from '../../../domain/facts.js';
 import { createSerialQueue } from '../../../domain/serial-queue.js';
-import { sessionFile } from '../protocol/connection.js';
-import { writePrivate } from '../protocol/private-files.js';
-import { callTool, toolArguments } from '../protocol/proofs.js';
-import {
-  enqueueOpenCode,
-  messageIdOf,
-  messagesOf,
-  openCodeOutcome,
-  openCodeRoot,
-  openCodeVersions,
-  type OpenCodeSessions,
-} from './sessions.js';
 import { parametersOf } from '../hosted/tools.js';
 import {
   assertMessage,
@@ -28,6 +16,18 @@ import {
   type HostAnswer,
   type HostRequest,
 } from '../hosted/transport.js';
+import { sessionFile } from '../protocol/connection.js';
+import { writePrivate } from '../protocol/private-files.js';
+import { callTool, toolArguments } from '../protocol/proofs.js';
+import {
+  enqueueOpenCode,
+  messageIdOf,
+  messagesOf,
+  openCodeOutcome,
+  openCodeRoot,
+  openCodeVersions,
+  type OpenCodeSessions,
+} from './sessions.js';
 
 interface ContextEvent {
   tools: Record<string, unknown> | readonly string[];

@@ -96,8 +96,7 @@ export function createPluginReleases({ shipped }: Dependencies) {
     const folder = pluginFolder(manifest);
     const metadata = await unlessMissing(readJSON(folder, 'package.json'));
     if (metadata) return metadata.name === of.name && isVersion(metadata.version) ? metadata.version : '';
-    if (manifest.runtime !== 'hermes') return '';
-    // The first releases for Hermes had no package file.
+    // Some of the first releases had no package file.
     const description = await unlessMissing(readRegularFile(join(folder, 'plugin.yaml'), largestFile));
     const version = /^version:\s*["']?([^\s"']+)/m.exec(description?.toString('utf8') ?? '')?.[1];
     return isVersion(version) ? version : '';
@@ -130,8 +129,8 @@ export function createPluginReleases({ shipped }: Dependencies) {
     const of = requirePackage(manifest);
     const live = pluginFolder(manifest);
     const { version } = await readPlan(release, of, desktopVersion);
-    const isHermes = manifest.runtime === 'hermes';
-    const configurations = [manifest.configFile ?? '', ...(isHermes ? [join(live, 'connection.json')] : [])];
+    const namesOwner = agentFacts(manifest.runtime)?.pluginNamesOwner;
+    const configurations = [manifest.configFile ?? '', ...(namesOwner ? [join(live, 'connection.json')] : [])];
     for (const file of configurations) {
       if (!owns(await readPrivate(file).catch(() => null), manifest)) throw new Failure('runtime_plugin_name_conflict');
     }
@@ -148,7 +147,7 @@ export function createPluginReleases({ shipped }: Dependencies) {
       await copyPrivately(release, renewed, of.files);
       const replaced = new Set([...of.files, ...notCarriedOver]);
       const kept = (await readdir(live)).filter((name) => !replaced.has(name));
-      for (const name of isHermes ? [...kept, 'connection.json'] : kept) {
+      for (const name of namesOwner ? [...kept, 'connection.json'] : kept) {
         await cp(join(live, name), join(renewed, name), { recursive: true, verbatimSymlinks: true });
       }
       assertCurrent();
@@ -197,7 +196,7 @@ export function createPluginReleases({ shipped }: Dependencies) {
 
   /** '' when the plugin's folder is another installation's. */
   async function ownedVersion(manifest: Manifest): Promise<string> {
-    if (manifest.runtime === 'hermes') {
+    if (agentFacts(manifest.runtime)?.pluginNamesOwner) {
       const config = await readPrivate(join(pluginFolder(manifest), 'connection.json')).catch(() => null);
       if (config?.installationId !== manifest.installationId) return '';
     }

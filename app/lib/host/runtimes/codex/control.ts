@@ -1,7 +1,7 @@
 import { connect } from 'node:net';
 import { WebSocket } from 'ws';
-import { Failure } from '../../lib/contracts/failure.js';
-import { isRecord, parseJSON } from '../../lib/domain/json.js';
+import { Failure } from '../../../contracts/failure.js';
+import { isRecord, parseJSON } from '../../../domain/json.js';
 
 /** A turn as Codex tells of it. */
 export interface CodexTurn {

@@ -2,8 +2,8 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { temporaryFolder } from '../../../test/support/temporary.js';
-import { withCodexControl } from './codex-control.js';
+import { temporaryFolder } from '../../../../../test/support/temporary.js';
+import { withCodexControl } from './control.js';
 
 test('what Codex says besides its answers may be anything', async () => {
   const path = join(temporaryFolder(), 'codex.sock');

@@ -1,11 +1,11 @@
-import { isLoaded, readThread, type CodexTurn } from '../../../../integrations/local-runtime-origin/codex-control.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord } from '../../../contracts/runtimes/installation.js';
-import { ensureCodexControlSocket } from '../codex-daemon.js';
-import { queueMessage, reachThread, withControlOf } from '../codex-runtime.js';
+import type { Road } from '../driver/road.js';
 import { changeExecution, markedMessage } from '../protocol/executions.js';
 import { createAgentCommands } from '../runtime-host.js';
-import type { Road } from './road.js';
+import { isLoaded, readThread, type CodexTurn } from './control.js';
+import { ensureCodexControlSocket } from './daemon.js';
+import { queueMessage, reachThread, withControlOf } from './messages.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;
@@ -13,7 +13,7 @@ interface Dependencies {
 }
 
 /** Codex's app server takes messages for the conversations of its home, those of terminals included. */
-export function createCodex({ environment, wait }: Dependencies): Road {
+export function createCodexRoad({ environment, wait }: Dependencies): Road {
   const run = createAgentCommands(environment, 'CODEX_HOME');
 
   async function follow(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord> {

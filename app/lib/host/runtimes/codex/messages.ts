@@ -1,12 +1,6 @@
-import {
-  isLoaded,
-  readThread,
-  withCodexControl,
-  type CodexControl,
-  type CodexThread,
-} from '../../../integrations/local-runtime-origin/codex-control.js';
-import { Failure } from '../../contracts/failure.js';
-import type { Manifest } from '../../contracts/profile.js';
+import { Failure } from '../../../contracts/failure.js';
+import type { Manifest } from '../../../contracts/profile.js';
+import { isLoaded, readThread, withCodexControl, type CodexControl, type CodexThread } from './control.js';
 
 export interface QueuedMessage {
   /** Set once Codex has taken it. */

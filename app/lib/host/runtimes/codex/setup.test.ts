@@ -3,7 +3,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { codexInstallation, openToOthers } from '../../../../../test/support/agents/installations.js';
-import type { InstallerOptions } from './installation.js';
+import type { InstallerOptions } from '../setup/installation.js';
 
 /** A Codex, and the accounts of a desktop that want to be set up in it. */
 async function begin() {

@@ -1,12 +1,12 @@
 import { lstat } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { isAbsolute, join } from 'node:path';
-import { Failure, systemCode } from '../../contracts/failure.js';
-import type { Manifest } from '../../contracts/profile.js';
-import { executableOf } from '../../domain/runtimes/agent-connections.js';
-import { CommandError } from '../commands.js';
-import { unlessMissing } from '../files.js';
-import type { RunAgentCommand } from './runtime-host.js';
+import { Failure, systemCode } from '../../../contracts/failure.js';
+import type { Manifest } from '../../../contracts/profile.js';
+import { executableOf } from '../../../domain/runtimes/agent-connections.js';
+import { CommandError } from '../../commands.js';
+import { unlessMissing } from '../../files.js';
+import type { RunAgentCommand } from '../runtime-host.js';
 
 /** The app server of a Codex home, through which running conversations are reached. It belongs to Codex. */
 interface CodexDaemon {

@@ -1,5 +1,5 @@
-import { Failure } from '../../lib/contracts/failure.js';
-import { isLoaded, readThread, withCodexControl } from './codex-control.js';
+import { Failure } from '../../../contracts/failure.js';
+import { isLoaded, readThread, withCodexControl } from './control.js';
 
 /**
  * Where a conversation of Codex lives: the desktop application's are in the app server, those of terminals are not.

@@ -2,14 +2,9 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { dirname } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { temporaryFolder } from '../../../../test/support/temporary.js';
-import { CommandError } from '../commands.js';
-import {
-  codexDaemonFailure,
-  defaultCodexSocket,
-  ensureCodexControlSocket,
-  prepareCodexDaemon,
-} from './codex-daemon.js';
+import { temporaryFolder } from '../../../../../test/support/temporary.js';
+import { CommandError } from '../../commands.js';
+import { codexDaemonFailure, defaultCodexSocket, ensureCodexControlSocket, prepareCodexDaemon } from './daemon.js';
 
 const failure = (outcome: object) => new CommandError('codex', outcome);
 const absent = failure({ stderr: 'Error: failed to connect to /x: No such file or directory' });

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { codexInstallation } from '../../../../../test/support/agents/installations.js';
 import { codeOf } from '../../../contracts/failure.js';
-import { createRuntimeDriver } from './driver.js';
+import { createRuntimeDriver } from '../driver/driver.js';
 
 async function begin() {
   const { codex, install, fallSilent } = await codexInstallation();
