@@ -75,8 +75,8 @@ export function composeCoordination(needs: Dependencies) {
     scope: changeScope,
     report: (task, error) => void log('runtime', '后台任务未完成', { task, error: pluginError(error) }),
     services: backgroundServices({
-      feishuAuthorization: sources.documents.feishu,
-      larkAuthorization: sources.documents.lark,
+      feishuAuthorization: sources.feishu.apps.feishu,
+      larkAuthorization: sources.feishu.apps.lark,
       setupPreparation: setup,
       signalReception: signals,
       dataMaintenance: storage.maintenance,

@@ -176,7 +176,7 @@ export function composeDesktop(needs: Dependencies) {
     closing: {
       connectionChecks: runtimes.clearChecks,
       pluginSocket: openclaw.closeSocket,
-      browserCheck: sources.reviews.stop,
+      browserCheck: sources.reviews.endBrowserCheck,
       signIn: accounts.officialLogin.cancel,
       tray: tray.close,
       stores: storage.close,

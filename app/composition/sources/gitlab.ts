@@ -9,7 +9,7 @@ import { gitlabCredentials } from '../../lib/domain/sources/gitlab/merge-request
 import { assertSecureStorage } from '../../lib/host/secure-storage.js';
 import { createSourceState, sourceStateFile } from '../../lib/host/sources/source-state.js';
 import { listArtifactBindings } from '../../lib/repositories/artifacts/artifact-store.js';
-import type { Collections, SourceNeeds } from './needs.js';
+import type { Source, SourceNeeds } from './needs.js';
 
 /** Merge requests on the user's own GitLab. */
 export function composeGitlab({ ground, accounts, reception, watched }: SourceNeeds) {
@@ -56,7 +56,7 @@ export function composeGitlab({ ground, accounts, reception, watched }: SourceNe
     };
     return { connection, ask };
   }
-  const artifacts: ArtifactPlatforms['gitlab'] = {
+  const mergeRequests: ArtifactPlatforms['gitlab'] = {
     covers: (owner, url) => Boolean(gitlabCredentials(owner, url)),
     async resolve(context, url) {
       const { connection, ask } = instanceFor(context, url);
@@ -69,8 +69,8 @@ export function composeGitlab({ ground, accounts, reception, watched }: SourceNe
   };
 
   return {
-    receiver,
-    artifacts,
+    receivers: { gitlab: receiver },
+    artifacts: { gitlab: mergeRequests },
     configure: configuration.execute,
     /** Whether the address lies under an enabled instance of the account. */
     underEnabled: (address: string) => Boolean(gitlabCredentials(ground.profile(), address)?.enabled),
@@ -78,5 +78,5 @@ export function composeGitlab({ ground, accounts, reception, watched }: SourceNe
       if (capabilities?.gitlabReferenceVersion === 1) receiver.start();
     },
     stop: receiver.stop,
-  } satisfies Collections & Record<string, unknown>;
+  } satisfies Source & Record<string, unknown>;
 }

@@ -1,5 +1,8 @@
+import type { ArtifactPlatforms } from '../../lib/application/artifacts/artifact-resolution.js';
 import type { Capabilities } from '../../lib/contracts/account.js';
+import type { FullStatus } from '../../lib/contracts/desktop-status.js';
 import type { ProfileView } from '../../lib/contracts/profile.js';
+import type { RequestHandlers } from '../../window-bridge/registry.js';
 import type { Accounts } from '../account.js';
 import type { Artifacts } from '../artifacts.js';
 import type { Coordination } from '../coordination.js';
@@ -33,4 +36,14 @@ export interface Collections {
   start(capabilities: Capabilities | null): void;
   /** Resolves when nothing of it runs any more. */
   stop(): Promise<void>;
+}
+
+/** What the application gets of every source, as far as it has it. */
+export interface Source extends Partial<Collections> {
+  status?(): Partial<FullStatus>;
+  /** For agents that bind something there, or answer on it. */
+  artifacts?: Partial<ArtifactPlatforms>;
+  /** What watches it. Their states are for the window. */
+  receivers?: object;
+  requests?: Partial<RequestHandlers>;
 }

@@ -10,7 +10,7 @@ import { readRegularJSON } from '../../lib/host/openclaw/setup/plugin-plan.js';
 import { agentsRepository } from '../../lib/repositories/agents-sqlite.js';
 import { domainFile } from '../../lib/repositories/storage/index.js';
 import type { RequestHandlers } from '../../window-bridge/registry.js';
-import type { SourceNeeds } from './needs.js';
+import type { Source, SourceNeeds } from './needs.js';
 
 /** Websites that people review for a conversation. */
 export function composeReviews(needs: SourceNeeds) {
@@ -74,7 +74,7 @@ export function composeReviews(needs: SourceNeeds) {
     /** What agents ask. */
     plugin: reviews.plugin,
     /** Nobody waits for the browser any more. */
-    stop: browser.stop,
+    endBrowserCheck: browser.stop,
     requests: {
       browserReviews(input) {
         if (input.action === 'list') return reviews.list();
@@ -83,5 +83,5 @@ export function composeReviews(needs: SourceNeeds) {
         return reviews.manage(input);
       },
     } satisfies Partial<RequestHandlers>,
-  };
+  } satisfies Source & Record<string, unknown>;
 }

@@ -1,19 +1,19 @@
 import {
   createPlatformAuthorizationService,
   type AuthorizationContext,
-} from '../../lib/application/sources/feishu/platform-authorization.js';
-import type { Reconfigure } from '../../lib/application/sources/feishu/platform-reconfiguration.js';
-import type { FeishuReferenceReceiver } from '../../lib/application/sources/feishu/reference-receiver.js';
-import { checkCredentials } from '../../lib/clients/sources/feishu/open-api.js';
-import { createRegistrationClient } from '../../lib/clients/sources/feishu/registration.js';
-import { codeOf, Failure } from '../../lib/contracts/failure.js';
-import type { OperationLease } from '../../lib/contracts/operations.js';
-import type { ReceiverAppInput, ReceiverAppState } from '../../lib/contracts/sources/receiver-apps.js';
-import { systemTimers } from '../../lib/contracts/time.js';
-import type { DocumentProvider } from '../../lib/domain/sources/feishu/provider.js';
-import { qrCode } from '../../lib/host/sources/qr-code.js';
-import { cancelledBy } from '../../lib/infrastructure/http.js';
-import type { SourceNeeds } from './needs.js';
+} from '../../../lib/application/sources/feishu/platform-authorization.js';
+import type { Reconfigure } from '../../../lib/application/sources/feishu/platform-reconfiguration.js';
+import type { FeishuReferenceReceiver } from '../../../lib/application/sources/feishu/reference-receiver.js';
+import { checkCredentials } from '../../../lib/clients/sources/feishu/open-api.js';
+import { createRegistrationClient } from '../../../lib/clients/sources/feishu/registration.js';
+import { codeOf, Failure } from '../../../lib/contracts/failure.js';
+import type { OperationLease } from '../../../lib/contracts/operations.js';
+import type { ReceiverAppInput, ReceiverAppState } from '../../../lib/contracts/sources/receiver-apps.js';
+import { systemTimers } from '../../../lib/contracts/time.js';
+import type { DocumentProvider } from '../../../lib/domain/sources/feishu/provider.js';
+import { qrCode } from '../../../lib/host/sources/qr-code.js';
+import { cancelledBy } from '../../../lib/infrastructure/http.js';
+import type { SourceNeeds } from '../needs.js';
 
 interface Dependencies {
   needs: SourceNeeds;

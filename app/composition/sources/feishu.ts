@@ -1,4 +1,3 @@
-import type { RequestHandlers } from '../../window-bridge/registry.js';
 import type { ArtifactPlatforms } from '../../lib/application/artifacts/artifact-resolution.js';
 import { createPlatformReconfiguration } from '../../lib/application/sources/feishu/platform-reconfiguration.js';
 import { createFeishuReferenceReceiver } from '../../lib/application/sources/feishu/reference-receiver.js';
@@ -14,8 +13,8 @@ import { assertSecureStorage } from '../../lib/host/secure-storage.js';
 import { createSourceState, sourceStateFile } from '../../lib/host/sources/source-state.js';
 import { cancelledBy } from '../../lib/infrastructure/http.js';
 import { captureCollaborationSignals } from '../../lib/repositories/reception/signal-inbox.js';
-import type { Collections, SourceNeeds } from './needs.js';
-import { composeReceiverApp } from './receiver-app.js';
+import type { Source, SourceNeeds } from './needs.js';
+import { composeReceiverApp } from './feishu/receiver-app.js';
 
 const messages: Readonly<Record<string, string>> = {
   queued: '收到评论通知，已保存到本机',
@@ -27,7 +26,7 @@ const messages: Readonly<Record<string, string>> = {
 };
 
 /** Documents on Feishu and Lark, which the user's own app reads. */
-export function composeDocuments(needs: SourceNeeds) {
+export function composeFeishu(needs: SourceNeeds) {
   const { ground, accounts, reception, coordination } = needs;
   const { places, publish, operations, platformFetch, secureStorage } = ground;
   const { receiver } = reception;
@@ -77,8 +76,7 @@ export function composeDocuments(needs: SourceNeeds) {
     composeReceiverApp({ needs, provider, receiver: receivers[provider], reconfigure });
   const apps = { feishu: compose('feishu'), lark: compose('lark') };
 
-  /** For agents that bind a document, or answer on it. */
-  const artifacts: ArtifactPlatforms['documents'] = ({ owner }, provider) => {
+  const documents: ArtifactPlatforms['documents'] = ({ owner }, provider) => {
     const api = apiFor(owner, provider);
     let located: FeishuObject | undefined;
     return {
@@ -96,9 +94,9 @@ export function composeDocuments(needs: SourceNeeds) {
   };
 
   return {
-    ...apps,
+    apps,
     receivers,
-    artifacts,
+    artifacts: { documents },
     start(capabilities) {
       if (capabilities?.feishuReferenceVersion === 1) receivers.feishu.start();
       if (capabilities?.larkReferenceVersion === 1) receivers.lark.start();
@@ -110,8 +108,8 @@ export function composeDocuments(needs: SourceNeeds) {
       const profile = ground.profile();
       return { localFeishu: platformApp(profile?.feishu), localLark: platformApp(profile?.lark) };
     },
-    requests: { feishuSetup: apps.feishu.request, larkSetup: apps.lark.request } satisfies Partial<RequestHandlers>,
-  } satisfies Collections & Record<string, unknown>;
+    requests: { feishuSetup: apps.feishu.request, larkSetup: apps.lark.request },
+  } satisfies Source & Record<string, unknown>;
 }
 
 const platformApp = (app: Frozen<PlatformApp> | null | undefined) => ({
