@@ -23,7 +23,8 @@ export async function resolveGitlabMR({ instance: given }: Connection, url: stri
   const address = `${instance}/${repo}/-/merge_requests/${number}`;
   const same = str(found?.project_id) === id && str(found.iid) === number && found.web_url === address;
   if (!same) throw new Failure('gitlab_object_identity_mismatch');
-  return { ...artifactIdentity('gitlab', 'merge_request', `${id}_${number}`, instance), url: address };
+  const identity = artifactIdentity('gitlab', 'merge_request', `${id}_${number}`, instance);
+  return { ...identity, title: `${repo} !${number}`, url: address };
 }
 
 /** A merge request's place in the API. */
