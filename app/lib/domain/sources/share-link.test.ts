@@ -33,6 +33,8 @@ test.each([
   link(`text=a&title=${'a'.repeat(501)}`),
   link(`text=${'a'.repeat(6001)}`),
   link(`url=https://a.example/${'a'.repeat(2048)}`),
+  // Its normal form is longer.
+  link(`url=https://a.example/${encodeURIComponent('花'.repeat(300))}`),
   link('text=a&url=ftp://a.example'),
   link('url=https://me@a.example'),
 ])('%.80s is no share', (address) => {

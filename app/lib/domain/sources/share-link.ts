@@ -19,7 +19,8 @@ export function parseMacShare(address: unknown, newId: () => string = () => cryp
   const text = (searchParams.get('text') ?? '').trim();
   const requestId = searchParams.get('requestId') ?? newId();
   const url = safeURL(page);
-  const fits = page.length <= longest.url && title.length <= longest.title && text.length <= longest.text;
+  const fits =
+    Math.max(page.length, url.length) <= longest.url && title.length <= longest.title && text.length <= longest.text;
   const sound = fits && /^[\w-]{1,128}$/.test(requestId) && (page ? url !== '' : text !== '');
   return sound ? { url, title, text, requestId } : null;
 }
