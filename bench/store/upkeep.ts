@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { cpSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import SQLite from 'better-sqlite3';
@@ -20,6 +21,8 @@ export async function withFolder<Result>(
   if (history) {
     for (const part of ['data', 'bridge.json.state.bindings.sqlite'])
       cpSync(join(dirname(history), part), join(folder, part), { recursive: true });
+    // Otherwise the first write waits until the copies are on the disk.
+    execFileSync('sync');
   }
   try {
     return await run(join(folder, 'bridge.json.state'));

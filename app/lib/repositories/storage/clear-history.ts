@@ -62,7 +62,8 @@ async function carryOut(statePath: string, job: ClearJob, { onProgress }: Progre
 }
 
 async function hideInSlices(statePath: string, device: string): Promise<void> {
-  const pace = createPace();
+  // Writing a slice to the disk takes longer than filling it.
+  const pace = createPace(5);
   for (let after: string | null = ''; after !== null;) {
     await pace.rest();
     withDomainStorage(statePath, ({ control }) =>

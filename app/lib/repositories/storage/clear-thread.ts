@@ -9,8 +9,8 @@ const script = `
 
   function open(file) {
     const db = require(engine)(file, { timeout: 5000 });
-    // Whatever happens, no entry may outlast its event.
-    db.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON; PRAGMA wal_autocheckpoint = 25000');
+    // Whatever happens, no entry may outlast its event. The log stays short: there may be hardly any room.
+    db.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON; PRAGMA wal_autocheckpoint = 2000');
     return db;
   }
 
@@ -33,12 +33,13 @@ const script = `
 
   try {
     const entries = open(relations);
-    empty(entries, 'timeline_entries', 'event_id IS NOT NULL', 10000);
+    empty(entries, 'timeline_entries', 'event_id IS NOT NULL', 1000);
+    // Its space is what the rest needs.
+    shrink(entries);
     const db = open(events);
     // SQLite would look through all receipts of the device for each event.
     db.prepare('DELETE FROM event_commit_receipts WHERE device = ?').run(device);
-    empty(db, 'events', 'TRUE', 2000);
-    shrink(entries);
+    empty(db, 'events', 'TRUE', 500);
     shrink(db);
   } catch ({ message, code }) {
     parentPort.postMessage({ message, code });
