@@ -103,7 +103,7 @@ export function useRoundList({ api, state, announce }: Store) {
         const { inviteUrl } = await api.browserReviews({ action: 'invite', round, authorization_revision });
         if (!current()) return;
         await api.copy(inviteUrl);
-        announce('邀请已复制');
+        if (current()) announce('邀请已复制');
       }),
 
     async reopen(round: string) {
