@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { openBuiltWindow, type BuiltWindow } from '../test/support/window/built-window.js';
 import type { ScriptedMain } from '../test/support/window/scripted/main-process.js';
-import { judgeFigure, median, type Figure } from './measure.js';
+import { judge, judgeFigure, median, type Figure } from './measure.js';
 
 const frame = 1000 / 60;
 const rounds = 7;
@@ -24,10 +24,12 @@ export async function run(): Promise<boolean> {
       { name: 'an event, later', value: await usually(() => openEvent(built, 3)), goal: frame, unit: 'ms' },
       { name: 'the next page of events', value: await usually(() => turnPage(built)), goal: 2 * frame, unit: 'ms' },
       { name: 'a hidden page', value: await hiddenRequests(built), goal: 0, unit: 'requests' },
+      { name: 'a code that waits', value: await drawnWhileWaiting(built), goal: 0, unit: 'drawings' },
       { name: 'an idle window', value: await idleShare(built), goal: 1, unit: '% of a core' },
       { name: 'script of the page', value: built.scriptBytes / 1000, goal: 400, unit: 'kB' },
     ];
-    return figures.map(judgeFigure).every(Boolean);
+    const panel = { name: 'a panel with 500 websites', ...(await manyWebsites(built)), ratio: 3 };
+    return [...figures.map(judgeFigure), judge(panel)].every(Boolean);
   } finally {
     await built.stop();
   }
@@ -131,23 +133,127 @@ const openEvent = (built: BuiltWindow, times: number) =>
     });
   });
 
-/** What the event history still asks for while nobody sees it, although news arrives. */
-const hiddenRequests = (built: BuiltWindow) =>
-  withPage(built, 'state=home&locale=en', async (page) => {
-    await page.getByRole('button', { name: 'Event history' }).click();
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).first().click();
+
+const openPanel = async (page: Page, platform: string) => {
+  await press(page, 'Integrations');
+  // Most platforms stand on the second page of the catalogue, which a press by hand would have to turn to.
+  await page.locator(`[data-integration=${platform}]`).dispatchEvent('click');
+};
+
+/** Screens that follow what goes on. The first three wait for the service, the browser and a phone. */
+const living: ((page: Page) => Promise<unknown>)[] = [
+  async (page) => {
+    await openPanel(page, 'websub');
+    await page.getByRole('textbox').fill('https://example.com/feed');
+    await press(page, 'Add');
+    await page.getByText('Setting up…').waitFor();
+  },
+  async (page) => {
+    await openPanel(page, 'linear');
+    await press(page, 'Connect');
+    await page.getByText('Approve access in your browser.').waitFor();
+  },
+  showCode,
+  async (page) => {
+    await press(page, 'Notifications');
+    await page.getByRole('switch').waitFor();
+  },
+  ...['Collab', 'Event history'].map((list) => async (page: Page) => {
+    await press(page, list);
     await page.locator('[data-row]').first().waitFor();
+  }),
+];
+
+async function showCode(page: Page) {
+  await openPanel(page, 'lark');
+  await press(page, 'Scan the QR code to get started');
+  await page.getByRole('img', { name: 'Lark app authorization QR code' }).waitFor();
+}
+
+/** What these still ask for while nobody sees them, although news arrives. */
+async function hiddenRequests(built: BuiltWindow): Promise<number> {
+  const asked = living.map((open) =>
+    withPage(built, 'state=home&locale=en', async (page) => {
+      await open(page);
+      await page.waitForTimeout(300);
+      return page.evaluate(async () => {
+        const { scripted } = window as unknown as { scripted: ScriptedMain };
+        Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
+        Object.defineProperty(document, 'hidden', { value: true });
+        const before = scripted.calls.length;
+        for (let count = 0; count < 11; count += 1) {
+          scripted.publish('events.changed');
+          scripted.publish('collaboration.changed');
+          window.dispatchEvent(new Event('focus'));
+          await new Promise((next) => setTimeout(next, 1000));
+        }
+        return scripted.calls.slice(before).filter(([name]) => name !== 'status').length;
+      });
+    }),
+  );
+  return (await Promise.all(asked)).reduce((sum, requests) => sum + requests);
+}
+
+/** How often the components of a panel are drawn while it shows a code for a phone. */
+const drawnWhileWaiting = (built: BuiltWindow) =>
+  withPage(built, 'state=home&locale=en', async (page) => {
+    await showCode(page);
     await page.waitForTimeout(300);
     return page.evaluate(async () => {
-      const { scripted } = window as unknown as { scripted: ScriptedMain };
-      Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
-      const before = scripted.calls.length;
-      for (let count = 0; count < 11; count += 1) {
-        scripted.publish('events.changed');
-        await new Promise((next) => setTimeout(next, 1000));
+      let drawn = 0;
+      // Vue tells nobody of its drawings in a built page, but what it keeps of the last one leads to each component.
+      const nodes = [document.querySelector<any>('#app')._vnode];
+      for (const node of nodes) {
+        const own = node?.component;
+        if (own) nodes.push(own.subTree);
+        else if (Array.isArray(node?.children)) nodes.push(...node.children);
+        if (!own || !document.querySelector('.page')!.contains(own.subTree.el)) continue;
+        const { render } = own;
+        own.render = (...args: unknown[]) => {
+          drawn += 1;
+          return render(...args);
+        };
       }
-      return scripted.calls.slice(before).filter(([name]) => name !== 'status').length;
+      await new Promise((next) => setTimeout(next, 11_000));
+      return drawn;
     });
   });
+
+/** From a press to the panel, beside as many rows that are only elements. */
+async function manyWebsites(built: BuiltWindow) {
+  const times = { own: [] as number[], floor: [] as number[] };
+  for (let round = 0; round < rounds; round++) {
+    await withPage(built, 'state=home&locale=en', async (page) => {
+      await openPanel(page, 'websub');
+      await page.evaluate(async () => {
+        const { tavirn, scripted } = window as unknown as { tavirn: any; scripted: ScriptedMain };
+        const add = '/api/v1/connections/desktop/websub/add';
+        for (let site = 0; site < 500; site++) await tavirn.api(add, { url: `https://example.com/${site}` });
+        await new Promise((next) => setTimeout(next, 2100));
+        scripted.publish('connections.changed');
+      });
+      await page.getByText('Receiving ready').nth(499).waitFor();
+      await press(page, 'Back to integrations');
+      await page.waitForTimeout(300);
+      times.own.push(await work(page, '[data-integration=websub]', '.scope-row:nth-child(500)'));
+      times.floor.push(
+        await page.evaluate(() => {
+          const list = document.querySelector('.scope-row')!.parentElement!;
+          const row = list.firstElementChild!.outerHTML;
+          list.remove();
+          document.body.getBoundingClientRect();
+          const begun = performance.now();
+          list.innerHTML = row.repeat(500);
+          document.querySelector('.page')!.append(list);
+          document.body.getBoundingClientRect();
+          return performance.now() - begun;
+        }),
+      );
+    });
+  }
+  return times;
+}
 
 /** What an idle window costs, all processes of the browser together, beyond an empty page. */
 async function idleShare(built: BuiltWindow): Promise<number> {
