@@ -3,6 +3,8 @@ import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
 const setupFiles = ['test/support/open-handles.ts'];
+/** These replace modules, for which each needs a process of its own. */
+const mocking = ['test/application/{quit,reception}.test.ts'];
 const shared = {
   // On a busy machine everything takes its time, and who waits for long has failed all the same.
   testTimeout: 300_000,
@@ -12,6 +14,9 @@ const shared = {
   retry: process.env.CI ? 1 : 0,
 };
 
+/** The files follow each other in a few processes that have loaded the code once: half the work. */
+const quick = { ...shared, setupFiles, isolate: false };
+
 export default defineConfig({
   plugins: [vue()],
   test: {
@@ -19,16 +24,16 @@ export default defineConfig({
       {
         extends: true,
         test: {
-          ...shared,
+          ...quick,
           name: 'main',
-          setupFiles,
           include: ['{app,bridge,service,bench,test,scripts}/**/*.test.ts'],
-          exclude: ['test/whole/**'],
+          exclude: ['test/whole/**', ...mocking],
         },
       },
+      { extends: true, test: { ...shared, name: 'mocking', setupFiles, include: mocking } },
       {
         extends: true,
-        test: { ...shared, name: 'window', setupFiles, include: ['window/**/*.test.ts'], environment: 'happy-dom' },
+        test: { ...quick, name: 'window', include: ['window/**/*.test.ts'], environment: 'happy-dom' },
       },
       // Real windows and processes: a few at a time, each with minutes to spare.
       {

@@ -144,8 +144,8 @@ test('the window opens on the stored account while the service says nothing, and
   held.forEach(({ release }) => release());
   expect(await events).toMatchObject({ items: [] });
   expect(await application.status()).toMatchObject({ ...open, loginChecking: false });
-  // Now receiving starts by itself, as far as it gets without a Bridge.
-  await expect.poll(application.status).toMatchObject({ runtimeError: expect.stringMatching(/./) });
+  // Now receiving starts by itself, as far as it gets without an agent.
+  await expect.poll(application.status).toMatchObject({ receivingRetry: { error: 'available_agent_required' } });
 });
 
 test.each([
