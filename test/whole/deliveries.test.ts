@@ -28,7 +28,9 @@ const isBrief = (role: Role) => role === 'run' || role === 'driver';
 
 const pause = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds));
 const pick = <Item>(items: readonly Item[]) => items[Math.floor(Math.random() * items.length)];
-const eventually = (read: () => unknown, message: string) => expect.poll(read, { timeout: 240_000, message });
+/** The services live in this process: whoever looks without a pause leaves them no time. */
+const eventually = (read: () => unknown, message: string) =>
+  expect.poll(read, { timeout: 240_000, interval: 500, message });
 
 /** A busy computer takes its time for a backlog, but gets on with it. */
 async function allSettle(readOpen: () => unknown[] | Promise<unknown[]>, message: string) {
@@ -144,7 +146,10 @@ function createUser(computer: BusyComputer) {
       expect(events).toHaveLength(written.length);
 
       const { remarks, settledRemarks } = computer;
-      const waiting = () => remarks.filter(({ id }) => !settledRemarks().has(id));
+      const waiting = () => {
+        const settled = settledRemarks();
+        return remarks.filter(({ id }) => !settled.has(id));
+      };
       await allSettle(waiting, 'remarks that are under way');
       const told = await computer.prompts();
       const outcomes = settledRemarks();
