@@ -138,6 +138,7 @@ const reviewed = onReview({
 export const obligingAgent: Scenario[] = [
   { when: 'tavirn_reply review_image', steps: [onReview({ action: 'review_image' }), reviewed] },
   { when: 'tavirn_reply review_result', steps: [reviewed] },
+  { when: '"url":"https://gitee.com/', steps: answering({ kind: 'issue_comment' }) },
   { when: '"discussion_id":"', steps: answering({ kind: 'document_reply', parent_id: '{discussion_id}' }) },
   ...inDocuments.map((when) => ({ when, steps: answering({ kind: 'document_reply', parent_id: '{comment_id}' }) })),
   { when: 'batch_id: ', steps: answering({ kind: 'issue_comment' }) },
