@@ -25,6 +25,9 @@ export async function brokenRules(page: Page): Promise<string[]> {
   });
 }
 
+/** Whether anything lies beyond the page's edge. */
+export const isWide = (page: Page) => page.evaluate(() => document.documentElement.scrollWidth > window.innerWidth);
+
 /** Looks at a page in a small window, once it has been used: no broken rule, no error, nothing beyond its edge. */
 export async function examine(
   built: BuiltWindow,
@@ -38,7 +41,7 @@ export async function examine(
   });
   await use(page);
   const violations = await brokenRules(page);
-  const isWide = await page.evaluate(() => document.documentElement.scrollWidth > window.innerWidth);
-  expect({ query, violations, problems, isWide }).toEqual({ query, violations: [], problems: [], isWide: false });
+  const wide = await isWide(page);
+  expect({ query, violations, problems, wide }).toEqual({ query, violations: [], problems: [], wide: false });
   await page.close();
 }

@@ -1,41 +1,93 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { brokenRules, examine, sharedWindow } from '../../support/window/examine.js';
+import { brokenRules, isWide, sharedWindow } from '../../support/window/examine.js';
 import type { ConnectionScene } from '../../support/window/scripted/connection-data.js';
 
 const built = sharedWindow();
 
-async function open(page: Page, platform: string, scene: ConnectionScene) {
-  await page.locator('.nav-row').nth(2).click();
-  await page.locator('[data-integration]').first().waitFor();
-  await page.evaluate((name) => {
+const show = (page: Page, scene: ConnectionScene) =>
+  page.evaluate((name) => {
     const { scripted } = window as any;
     scripted.connections.show(name);
     scripted.publish('connections.changed');
   }, scene);
+
+async function open(page: Page, platform: string, scene: ConnectionScene) {
+  await page.locator('.nav-row').nth(2).click();
+  await page.locator('[data-integration]').first().waitFor();
+  await show(page, scene);
   await page.locator(`[data-integration=${platform}]`).click();
   await page.locator('.panel-card').first().waitFor();
 }
 
-test.concurrent.for(['github', 'gitee', 'gitlab', 'notion', 'browser'])(
-  'the panel of %s breaks no rule in any state',
-  async (platform, { expect }) => {
-    for (const scene of ['connected', 'empty', 'trouble'] as const) {
-      const look = scene === 'empty' ? 'theme=dark&locale=zh-CN' : 'theme=light&locale=en';
-      await examine(built(), expect, `state=home&${look}`, async (page) => {
-        await open(page, platform, scene);
-        if (platform === 'gitlab') await page.getByRole('tab').nth(1).click();
-      });
+const [main, other, end] = ['.actions .primary', '.actions .button', '.actions .danger'];
+const ownInstances = '[role=tab]:nth-child(2)';
+
+/** What can be seen of each platform, by what has to be pressed for it. */
+const states: Record<string, [scene: ConnectionScene, ...press: string[]][]> = {
+  github: [
+    ['connected'],
+    ['connected', other],
+    ['connected', end],
+    ['connected', '.beside [aria-haspopup]'],
+    ['trouble'],
+    ['empty', main],
+  ],
+  gitee: [['connected', 'section header .button:not(.actions *)'], ['connected', end], ['trouble'], ['empty', main]],
+  gitlab: [
+    ['connected', ownInstances, '[aria-expanded=false].button'],
+    ['connected', ownInstances, end],
+    ['trouble', ownInstances],
+    ['empty', ownInstances],
+  ],
+  notion: [['connected', end], ['trouble'], ['empty', main]],
+  browser: [['connected']],
+};
+const looks = ['theme=light&locale=en', 'theme=dark&locale=zh-CN'];
+
+test.concurrent.for(Object.keys(states).flatMap((platform) => looks.map((look) => [platform, look] as const)))(
+  'no state of %s breaks a rule, with %s',
+  async ([platform, look], { expect }) => {
+    const viewport = { width: 760, height: 560 };
+    const { page, problems } = await built().open(`state=home&${look}`, { reducedMotion: 'reduce', viewport });
+    for (const [scene, ...press] of states[platform]!) {
+      await open(page, platform, scene);
+      for (const button of press) await page.locator(button).first().click();
+      const found = [...(await brokenRules(page)), ...problems];
+      expect({ scene, press, found, wide: await isWide(page) }).toEqual({ scene, press, found: [], wide: false });
+      if (await page.getByRole('dialog').count()) await page.keyboard.press('Escape');
+      await page.locator('.back').click();
     }
+    expect(await brokenRules(page)).toEqual([]);
+    await page.close();
   },
 );
 
-test('the keyboard leads from the sidebar to a tracked repository, and back to the card', async () => {
+test('the keyboard alone leads from the sidebar to a tracked repository, and back to the card', async () => {
   const { page } = await built().open('state=home&locale=en');
-  await open(page, 'github', 'connected');
-  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
+  await page.locator('.nav-row').first().waitFor();
+  await show(page, 'empty');
+  const focused = () =>
+    page.evaluate(() => {
+      const element = document.activeElement!;
+      return element.getAttribute('data-integration') ?? element.ariaLabel ?? element.textContent.trim();
+    });
+  async function reach(name: string) {
+    for (let count = 0; (await focused()) !== name; count += 1) {
+      expect(count, `Tab keys to "${name}"`).toBeLessThan(30);
+      await page.keyboard.press('Tab');
+    }
+  }
+  for (const name of ['Integrations', 'github', 'Connect GitHub']) {
+    await reach(name);
+    await page.keyboard.press('Enter');
+  }
+  await page.getByText('Please complete the authorization').waitFor();
+  await show(page, 'connected');
   const garden = page.getByRole('switch', { name: 'Track ann/garden', exact: true });
-  await garden.press('Space');
+  await garden.waitFor();
+  await reach('Track ann/garden');
+  await page.keyboard.press('Space');
   await expect.poll(() => garden.getAttribute('aria-checked')).toBe('false');
   expect(await focused()).toBe('Track ann/garden');
   await page.getByRole('button', { name: 'How to Use' }).press('Enter');
@@ -43,7 +95,6 @@ test('the keyboard leads from the sidebar to a tracked repository, and back to t
   expect(await brokenRules(page)).toEqual([]);
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Back to integrations' }).press('Enter');
-  const card = () => page.evaluate(() => document.activeElement?.getAttribute('data-integration'));
-  await expect.poll(card).toBe('github');
+  await expect.poll(focused).toBe('github');
   await page.close();
 });
