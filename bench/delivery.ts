@@ -66,11 +66,17 @@ interface Chat {
 async function makePullRequests(openclaw: OpenClaw): Promise<Chat[]> {
   const chats = numbers(backlog.conversations).map(async (chat) => {
     const id = await openclaw.open({ name: `garden-${chat}` });
-    const urls = numbers(backlog.artifacts).map((number) => `https://github.com/ann/garden-${chat}/pull/${number + 1}`);
+    const first = chat * backlog.artifacts + 1;
+    const urls = numbers(backlog.artifacts).map((number) => `https://github.com/ann/garden/pull/${first + number}`);
     for (const url of urls) await openclaw.say(id, `Look after ${url}`);
     return { id, urls };
   });
   return Promise.all(chats);
+}
+
+function comment(control: LocalService['control'], url: string, text: string): void {
+  const { unheard } = control.comment({ url, text }) as { unheard?: string };
+  if (unheard) throw new Error(`Nobody hears of comments on ${url}: ${unheard}`);
 }
 
 /** Without Tavirn: a command of OpenClaw. */
@@ -97,7 +103,7 @@ async function measureComment({ control }: LocalService, openclaw: OpenClaw, cha
     const direct = tell(openclaw, chat.id, `direct-${round}`);
     starts.push(await timed(() => told(openclaw, [chat], `direct-${round}`)));
     await direct;
-    control.comment({ url: chat.urls[0]!, text: `comment-${round}.` });
+    comment(control, chat.urls[0]!, `comment-${round}.`);
     ways.push(await timed(() => told(openclaw, [chat], `comment-${round}.`)));
     // Until the agent's answer has come back as feedback, too.
     await pause(2 * gathering);
@@ -123,7 +129,7 @@ async function measureBacklog(
     ),
   );
   for (const url of chats.flatMap(({ urls }) => urls)) {
-    for (const _ of numbers(backlog.comments)) control.comment({ url, text: 'waiting-for-you' });
+    for (const _ of numbers(backlog.comments)) comment(control, url, 'waiting-for-you');
   }
   const count = backlog.conversations * backlog.artifacts * backlog.comments;
   const own = await timed(async () => {

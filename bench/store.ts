@@ -112,7 +112,7 @@ async function measureTick(statePath: string, rounds: number, blocks: number[]):
   const start = await measure(rounds, () => startIngestion()({ statePath, device, partition }), bareTick);
   return [
     { name: 'Idle tick', ...idle, ratio: 4 },
-    { name: 'Start with nothing new', ...start, ratio: 4 },
+    { name: 'Start with nothing new', ...start, ratio: 2 },
   ];
 }
 

@@ -11,7 +11,7 @@ import {
   unfinishedClearings,
   withDomainStorage,
 } from '../../../repositories/storage/index.js';
-import { createHandover } from './handover.js';
+import { createHandover, readHandover } from './handover.js';
 import { createJournalCapture, type IngestionStorage, type JournalOwner } from './journal-capture.js';
 import { createRelationshipUpdate, type RelationshipUpdateDependencies } from './relationship-update.js';
 
@@ -26,14 +26,22 @@ type IngestionContext = Pick<DomainContext, 'statePath' | 'device' | 'partition'
 /** The events' metadata as the pass found it, with what came of it. */
 type IngestionResult = Metadata & CheckpointCounts & { event_revision: number; relationship_revision: number };
 
+interface Standing {
+  metadata: Metadata;
+  /** The revision of the relationships. */
+  relations: number;
+  clearing: boolean;
+  handover: string;
+}
+
 /** Turns the Bridge's journals into stored events and relationships. One pass at a time: the caller sees to it. */
 export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies) {
   const { eventsStore, relationsStore } = deps;
   let current: ReturnType<typeof follow> | null = null;
-  const remembered = createDatabaseMemory<{ metadata: Metadata; relations: number; clearing: boolean }>();
+  const remembered = createDatabaseMemory<Standing>();
 
   /** What is known of one account's stores, as long as nobody else writes to them. */
-  function follow(owner: JournalOwner, revision: number, relations: number) {
+  function follow(owner: JournalOwner, { metadata: { revision }, relations, ...stores }: Standing) {
     const { statePath, device } = owner;
     const state = { revision };
     let close: (() => Promise<void>) | null = null;
@@ -54,7 +62,7 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
         }),
     };
     const handover = createHandover(owner, { eventsStore, storage });
-    const from = handover.take({ events: revision, relations });
+    const from = handover.take(stores.handover, { events: revision, relations });
     const updates = createRelationshipUpdate(
       owner,
       { ...deps, now, storage, revision: () => state.revision },
@@ -85,15 +93,17 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
   }
 
   /** How the stores stand. While they rest, a pass doesn't even enter them. */
-  function standing(statePath: string, device: string) {
+  function standing(owner: JournalOwner) {
+    const { statePath, device, partition } = owner;
     const files = (['coordination', 'agents', 'events', 'relations'] as const).map((name) =>
       domainFile(statePath, name),
     );
-    return remembered(files, device, () =>
+    return remembered(files, `${device} ${partition}`, () =>
       withDomainStorage(statePath, () => ({
         metadata: eventsStore.initialize(statePath, device),
         relations: relationsStore.revision(statePath, device),
         clearing: unfinishedClearings(statePath).length > 0,
+        handover: readHandover(owner, eventsStore),
       })),
     );
   }
@@ -103,15 +113,15 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
     const owner = { statePath, device, partition };
     assertCurrent();
     const since = now();
-    let stores = standing(statePath, device);
+    let stores = standing(owner);
     if (stores.clearing) {
       await finishClearings(statePath);
-      stores = standing(statePath, device);
+      stores = standing(owner);
     }
     const { metadata, relations } = stores;
     const same = current && JSON.stringify(current.owner) === JSON.stringify(owner);
     if (!current || !same || current.state.revision !== metadata.revision) {
-      current = follow(owner, metadata.revision, relations);
+      current = follow(owner, stores);
     }
     const { state, journals, updates, conclude, leave } = current;
 

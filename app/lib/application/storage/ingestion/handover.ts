@@ -22,22 +22,29 @@ interface Handover extends Revisions, Position {
 }
 
 interface Dependencies {
-  eventsStore: Pick<EventsRepository, 'progress' | 'saving'>;
+  eventsStore: Pick<EventsRepository, 'saving'>;
   storage: Pick<IngestionStorage, 'enter'>;
 }
 
+const { version } = application;
+const idOf = (partition: string) => `position/${partition}`;
+
+/** The last process's word, or ''. */
+export const readHandover = (
+  { statePath, device, partition }: JournalOwner,
+  { progress }: Pick<EventsRepository, 'progress'>,
+): string => progress(statePath, device, idOf(partition))?.fingerprint ?? '';
+
 /** Lets a process go on where the last one was: looking through a long history again takes minutes. */
 export function createHandover({ statePath, device, partition }: JournalOwner, { eventsStore, storage }: Dependencies) {
-  const { version } = application;
-  const id = `position/${partition}`;
+  const id = idOf(partition);
   let left = '';
 
   return {
-    take({ events, relations }: Revisions): Position | undefined {
-      const text = eventsStore.progress(statePath, device, id)?.fingerprint ?? '';
-      const found = parseJSON(text) as Handover | undefined;
+    take(word: string, { events, relations }: Revisions): Position | undefined {
+      const found = parseJSON(word) as Handover | undefined;
       if (found?.version !== version || found.events !== events || found.relations !== relations) return undefined;
-      left = text;
+      left = word;
       return found;
     },
     leave({ events, relations }: Revisions, { history, relationships }: Position): void {
