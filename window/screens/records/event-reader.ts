@@ -12,9 +12,7 @@ import {
   type Stream,
   type StreamPage,
 } from './event-pages.js';
-
-export const noFilter = { q: '', platform: '', target: '', status: '', from: '', to: '' };
-export type Filter = typeof noFilter;
+import type { History } from './history-state.js';
 
 export interface Pass {
   start: PageStart | null;
@@ -26,8 +24,7 @@ export interface Pass {
 }
 
 interface Shown {
-  filter: Ref<Filter>;
-  pageIndex: Ref<number>;
+  list: Readonly<Ref<History>>;
   isShown(): boolean;
   /** The service has answered after all. */
   answeredLate(): void;
@@ -37,20 +34,17 @@ const localTime = 10_000;
 const feedbackTime = 5000;
 
 /** Reads a page of events: what this computer knows, and the feedback that the service has. */
-export function createEventReader(
-  { api, state, collaboration }: Store,
-  { filter, pageIndex, isShown, answeredLate }: Shown,
-) {
+export function createEventReader({ api, state, collaboration }: Store, { list, isShown, answeredLate }: Shown) {
   let serviceHangs = false;
 
   const feedbackApplies = () =>
-    ['', 'browser'].includes(filter.value.platform) &&
-    ['', 'openclaw'].includes(filter.value.target) &&
+    ['', 'browser'].includes(list.value.filter.platform) &&
+    ['', 'openclaw'].includes(list.value.filter.target) &&
     state.capabilities.browserReviewVersion === 1 &&
     typeof api.browserReviews === 'function';
 
   const feedbackRequest = (cursor: string) => ({
-    ...filter.value,
+    ...list.value.filter,
     action: 'events' as const,
     cursor,
     authorization_revision: state.status.authorizationRevision,
@@ -58,15 +52,16 @@ export function createEventReader(
 
   function localPath(cursor: string) {
     const query = new URLSearchParams({ limit: String(pageSize), include_saved: '1' });
-    for (const [name, value] of Object.entries({ ...filter.value, cursor })) if (value) query.append(name, value);
+    for (const [name, value] of Object.entries({ ...list.value.filter, cursor })) if (value) query.append(name, value);
     return `/api/v1/events?${query.toString()}` as const;
   }
 
   function build({ start, reads, renew, feedback }: Pass): Promise<EventPage> {
     const begun = performance.now();
-    const [applied, version, index] = [filter.value, state.version, pageIndex.value];
-    const isSameList = () => isShown() && filter.value === applied && state.version === version;
-    const isCurrent = () => isSameList() && pageIndex.value === index;
+    const { version } = state;
+    const { filter, pageIndex } = list.value;
+    const isSameList = () => isShown() && list.value.filter === filter && state.version === version;
+    const isCurrent = () => isSameList() && list.value.pageIndex === pageIndex;
 
     const local: Stream = {
       canRenew: () => true,
