@@ -294,9 +294,21 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     expect(readFileSync(join(here.folder, 'output.log'), 'utf8')).not.toMatch(/CRITICAL|Error/);
   });
 
+  const hasWindow = (id: number) =>
+    eventually(() => descendants(id).some(({ command }) => command.includes('WebKitWebProcess'))).toBe(true);
+
+  test('an old terminal, whose session has ended, opens the window too', async () => {
+    const here = place();
+    here.environment = { ...here.environment, DBUS_SESSION_BUS_ADDRESS: `unix:path=${here.folder}/bus` };
+    const { id, ended } = startProgram(here);
+    await hasWindow(id);
+    process.kill(id, 'SIGTERM');
+    expect(await ended).toBe(0);
+  });
+
   test('the helper ends with a killed application', async () => {
     const { id } = startProgram(place());
-    await eventually(() => descendants(id).some(({ command }) => command.includes('WebKitWebProcess'))).toBe(true);
+    await hasWindow(id);
     const [helper] = descendants(id).filter(({ command }) => command.startsWith('gjs'));
     process.kill(id, 'SIGKILL');
     await eventually(() => isRunning(helper!.id)).toBe(false);

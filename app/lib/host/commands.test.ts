@@ -8,10 +8,13 @@ import { runCommand } from './commands.js';
 
 const options = { env: process.env, timeout: 10_000, maxOutput: 1000 };
 
-test('ends everything that a command started with it', async () => {
+test.each<[string, () => object]>([
+  ['at its limit', () => ({ timeout: 1000 })],
+  ['when asked', () => ({ timeout: 600_000, signal: AbortSignal.timeout(1000) })],
+])('%s a command ends with everything that it started', async (_name, limits) => {
   const folder = temporaryFolder();
   const launcher = executable(join(folder, 'launcher'), `sleep 30 &\necho $! >${folder}/started\nsleep 30`);
-  await expect(runCommand(launcher, [], { ...options, timeout: 1000 })).rejects.toMatchObject({ timedOut: true });
+  await expect(runCommand(launcher, [], { ...options, ...limits() })).rejects.toMatchObject({ timedOut: true });
   const started = Number(readFileSync(join(folder, 'started'), 'utf8'));
   await expect.poll(() => isRunning(started)).toBe(false);
 });

@@ -125,10 +125,11 @@ test('an uncertain delivery is settled by hand, and what the answer no longer sa
   expect(drawer()).toContain('Needs verification');
 
   scripted.answer('resolve', () => ({ ok: true }));
+  let status = 'uncertain';
   scripted.answer('api', (address: string) => {
     const page = eventPage(query(address));
     const { event } = eventDetail('e3')!;
-    const targets = [{ ...event.targets[1], status: 'done' }];
+    const targets = [{ ...event.targets[1], status }];
     return address.includes('/e3') ? { event: { ...event, targets }, targets, text: '' } : page;
   });
   await press('Confirm delivery');
@@ -136,6 +137,10 @@ test('an uncertain delivery is settled by hand, and what the answer no longer sa
     ['task-uncertain', 'ack'],
     ['task-uncertain', 'ack'],
   ]);
+  // The history learns of it a moment later.
+  status = 'done';
+  scripted.publish('events.changed');
+  await flushPromises();
   expect(drawer()).toContain('Delivered');
   expect(drawer()).not.toMatch(/Needs verification|Notification failed/);
 });

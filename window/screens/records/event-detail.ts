@@ -8,7 +8,8 @@ import { useVisiblePageRefresh } from '../../foundation/visible-page-refresh.js'
 
 export type ResolutionOutcome = 'ack' | 'fail' | 'retry';
 
-const isOnItsWay = ({ status }: ShownResult) => status === 'running' || status === 'pending';
+/** What the user has just settled still reads as uncertain for a moment. */
+const mayChange = ({ status }: ShownResult) => /^(running|pending|uncertain)$/.test(status ?? '');
 
 /** The event in the drawer, and what the user settles there. */
 export function useEventDetail({ api, state, action, openDiagnostics }: Store, refreshRows: () => void) {
@@ -118,10 +119,10 @@ export function useEventDetail({ api, state, action, openDiagnostics }: Store, r
     close,
     resolve,
     diagnose,
-    /** What is still on its way is looked at with every refresh of the rows. */
+    /** What may still change is looked at with every refresh of the rows. */
     follow() {
       const targets = detail.value?.targets ?? [];
-      if (!loading.value && !state.busy.resolve && targets.some(isOnItsWay)) void read();
+      if (!loading.value && !state.busy.resolve && targets.some(mayChange)) void read();
     },
   };
 }

@@ -21,7 +21,7 @@ function desktop({ runtimes = { one: codex } } = {}) {
   const clock = heldClock();
   const operations = createOperationCoordinator({ policy: desktopOperationPolicy });
   const calls: string[] = [];
-  const state = { quitting: false };
+  const state = { quitting: false, ready: true };
   const account = {
     epoch: 1,
     profile: { baseURL: 'https://a.b', key: 'k', spaceId: 's', mode: 'self', deviceId: 'd', runtimes } as ProfileView,
@@ -64,7 +64,7 @@ function desktop({ runtimes = { one: codex } } = {}) {
     canResume: () => true,
   });
   const row = ({ runtime, instanceId, enabled }: Manifest) =>
-    ({ runtime, instanceId, enabled, ready: true }) as RuntimeRow;
+    ({ runtime, instanceId, enabled, ready: state.ready }) as RuntimeRow;
   const access = createAgentAccess({
     account: account as unknown as Dependencies['account'],
     operations,
@@ -199,6 +199,15 @@ test('a connection that proves itself reaches the running receiver once, when no
   await access.refreshVerifiedRoutes();
   expect(calls).toEqual(['stop false', 'start false']);
   await expect(access.verifyNativeConnection(context, native)).resolves.toBe(false);
+});
+
+test('an agent that is closed just after it proved itself stops nothing for good', async () => {
+  const { access, account, state, context, calls } = desktop();
+  await access.verifyNativeConnection(context, native);
+  state.ready = false;
+  await access.refreshVerifiedRoutes();
+  expect(calls).toEqual(['stop false', 'start false']);
+  expect(account.profile.paused).toBeUndefined();
 });
 
 test('an agent that was closed when the receiver started reaches it when it is back', async () => {
