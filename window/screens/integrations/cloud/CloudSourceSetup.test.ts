@@ -81,6 +81,20 @@ test('coming back asks once how the page in the browser ended', async () => {
   expect(text()).toContain('Garden · GRD');
 });
 
+test('a press while the page looks by itself is heard', async () => {
+  const { press, comeBack, asked, scripted, text } = await opened('linear');
+  await press('Connect');
+  const look = scripted.hold('linear/operation');
+  await comeBack();
+  await press('Reauthorize');
+  expect([look.asked, asked('authorize')]).toEqual([true, [{}]]);
+  look.release();
+  await flushPromises();
+  // It had gone well, so that nothing is left to authorize.
+  expect(asked('authorize')).toHaveLength(1);
+  expect(text()).toContain('Disconnect');
+});
+
 test('a new authorization first ends the one that waits, unless that went well meanwhile', async () => {
   const { press, asked, scripted } = await opened('linear');
   await press('Connect');
