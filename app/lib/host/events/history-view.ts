@@ -1,5 +1,5 @@
-import type { Dirent } from 'node:fs';
-import { lstat, readdir } from 'node:fs/promises';
+import { lstatSync, type Dirent } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import { atomicJSON, readIfPresent, unlessMissing } from '../files.js';
@@ -22,11 +22,11 @@ let known: { stamp: string; hidden: ReadonlySet<string> } | undefined;
 
 export async function readHidden(journal: string): Promise<ReadonlySet<string>> {
   const file = historyViewFile(journal);
-  const info = await unlessMissing(lstat(file));
+  const info = lstatSync(file, { throwIfNoEntry: false });
   if (info && !info.isFile()) throw new Failure('invalid_history_view');
   const stamp = info && [file, info.ino, info.size, info.mtimeMs, info.ctimeMs].join();
   if (known && known.stamp === stamp) return known.hidden;
-  const text = info && (await readIfPresent(file));
+  const text = info ? await readIfPresent(file) : null;
   if (text === null) return new Set();
   let view: Partial<HistoryView> | null;
   try {
