@@ -2,7 +2,7 @@ import { codeOf } from '../../../contracts/failure.js';
 import { receptionRetryDelay } from '../../../domain/reception/reception-state.js';
 import type { ReceivingAgents } from '../../../domain/runtimes/receiving-agents.js';
 import type { ReceiverHandlers } from '../../../host/reception/receiver-process.js';
-import type { ReceiverCore, Run } from './receiver-state.js';
+import { freshHeard, type ReceiverCore, type Run } from './receiver-state.js';
 import type { StatusLines } from './status-lines.js';
 
 const exitedError = 'receiver_exited_check_diagnostics';
@@ -29,8 +29,7 @@ export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
   function ended(run: Run, { failed, killed }: { failed: boolean; killed: boolean }) {
     run.failed = failed;
     state.run = null;
-    state.busy = false;
-    state.reconnecting = false;
+    state.heard.busy = false;
     deps.signalReception.releaseBridge();
     inBackground(deps.collections.stop());
     inBackground(deps.notifications.stop());
@@ -88,10 +87,7 @@ export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
     state.run = run;
     state.recovery = null;
     state.runtimeError = '';
-    state.reconnecting = false;
-    state.pushState = state.pushEnabled ? 'connecting' : 'disabled';
-    state.pushHealth = {};
-    state.laneErrors.clear();
+    state.heard = freshHeard(state.pushEnabled);
     health.reset();
     if (state.capabilities?.handoffVersion === 2) deps.notifications.start();
     core.startLocalCollection();

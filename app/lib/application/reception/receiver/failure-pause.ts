@@ -34,7 +34,6 @@ export function createFailurePause({ deps, state, stop }: ReceiverCore) {
   return (run: Run, failure: ReceivingFailure): void => {
     if (deps.maintenanceActive() || state.failureDrain || gate.busy() || account.clearing || !isCurrent(run)) return;
     state.failure = failure;
-    state.reconnecting = false;
     deps.notifyReceiverChanged();
     state.failureDrain = pause(run)
       .catch((error: unknown) => {

@@ -5,6 +5,7 @@ import type { ProfileView, UpdateProfile } from '../../../contracts/profile.js';
 import type { PushHealth, ReceivingFailure, StartAnswer } from '../../../contracts/reception/receiving.js';
 import type { Now } from '../../../contracts/time.js';
 import type { createReceiverHealth } from '../../../domain/reception/receiver-health.js';
+import { retryableServiceError } from '../../../domain/reception/reception-state.js';
 import type { ReceivingAgents } from '../../../domain/runtimes/receiving-agents.js';
 import type { DeviceRouteIdentity } from '../../../host/account/device-route-store.js';
 import type { BridgeHandle, ReceiverProcessHost } from '../../../host/reception/receiver-process.js';
@@ -84,10 +85,21 @@ export interface Run {
   failed: boolean;
 }
 
-export const freshState = () => ({
-  run: null as Run | null,
+/** What only the Bridge says, anew for each launch. */
+export const freshHeard = (pushEnabled = false) => ({
   /** An agent works. */
   busy: false,
+  /** The service or its push connection is out. */
+  recovering: false,
+  pushState: (pushEnabled ? 'connecting' : 'disabled') as FullStatus['pushState'],
+  pushHealth: {} as PushHealth,
+  /** The open error of each lane of status lines, the oldest first. */
+  laneErrors: new Map<string, string>(),
+});
+
+export const freshState = () => ({
+  run: null as Run | null,
+  heard: freshHeard(),
   starting: null as Promise<StartAnswer> | null,
   startController: null as AbortController | null,
   recovery: null as (NonNullable<FullStatus['receivingRetry']> & { mayEnable: boolean }) | null,
@@ -97,21 +109,22 @@ export const freshState = () => ({
   failureDrain: null as Promise<void> | null,
   stopping: null as Promise<void> | null,
   runtimeError: '',
-  reconnecting: false,
   capabilities: null as Capabilities | null,
   pushEnabled: false,
-  pushState: 'disabled' as FullStatus['pushState'],
-  pushHealth: {} as PushHealth,
   receivedEnabled: false,
   established: false,
   stoppedByUser: false,
-  /** The open error of each lane of status lines, the oldest first. */
-  laneErrors: new Map<string, string>(),
   /** Ends once the Bridge that is being launched has read its configuration. */
   launching: null as Promise<void> | null,
 });
 
 export type ReceiverMemory = ReturnType<typeof freshState>;
+
+/** Whether receiving comes back by itself as soon as the service can be reached. */
+export function isReconnecting({ run, heard, recovery, failure, stopping }: ReceiverMemory, paused?: boolean): boolean {
+  if (!run) return recovery !== null && retryableServiceError(recovery.error);
+  return heard.recovering && !failure && !stopping && !paused;
+}
 
 /** What the parts of the receiver share. */
 export interface ReceiverCore {

@@ -4,7 +4,13 @@ import { createReceiverHealth } from '../../../domain/reception/receiver-health.
 import { createBridgeRuns } from './bridge-run.js';
 import { createDeviceCheck } from './device-check.js';
 import { createFailurePause } from './failure-pause.js';
-import { freshState, type ReceiverCore, type ReceiverDependencies } from './receiver-state.js';
+import {
+  freshHeard,
+  freshState,
+  isReconnecting,
+  type ReceiverCore,
+  type ReceiverDependencies,
+} from './receiver-state.js';
 import { reviewReceptionError, type ReviewTarget } from './review-reception.js';
 import { createStartAttempts } from './start-attempt.js';
 import { createGates } from './start-gates.js';
@@ -23,6 +29,8 @@ export function createReceiverService(deps: ReceiverDependencies) {
   const core: ReceiverCore = { deps, state, health, changed, startLocalCollection, stop };
   const launch = createBridgeRuns(core, createStatusLines(core, createFailurePause(core)));
   const beginAttempt = createStartAttempts(core, createGates(core, launch));
+
+  const reconnecting = () => isReconnecting(state, account.profile?.paused);
 
   function changed() {
     deps.updateTray();
@@ -109,7 +117,6 @@ export function createReceiverService(deps: ReceiverDependencies) {
       .then(drain)
       .finally(() => {
         state.stopping = null;
-        state.reconnecting = false;
         deps.updateTray();
       });
     await state.stopping;
@@ -126,7 +133,7 @@ export function createReceiverService(deps: ReceiverDependencies) {
     const owner = deps.requireProfile();
     const { epoch } = account;
     const held = () => gate.busy() || gate.quitting() || Boolean(account.profile?.paused);
-    if (!state.run || !state.reconnecting || state.failure || state.stopping || held()) return { canceled: true };
+    if (!state.run || !reconnecting() || state.failure || state.stopping || held()) return { canceled: true };
     await stop(false);
     if (account.epoch !== epoch || !loginSession.isCurrent(owner) || held()) return { canceled: true };
     return start(false);
@@ -164,12 +171,12 @@ export function createReceiverService(deps: ReceiverDependencies) {
     state.failure = null;
     state.established = false;
     state.stoppedByUser = false;
-    state.pushHealth = {};
+    state.heard.pushHealth = {};
     if (clear || state.runtimeError === 'login_required') state.runtimeError = '';
     if (!clear) return;
     state.capabilities = null;
-    state.reconnecting = false;
-    state.laneErrors.clear();
+    state.recovery = null;
+    state.heard = freshHeard();
   }
 
   return {
@@ -178,7 +185,7 @@ export function createReceiverService(deps: ReceiverDependencies) {
       return state.run?.handle ?? null;
     },
     get bridgeBusy() {
-      return state.busy;
+      return state.heard.busy;
     },
     get routes() {
       return state.run?.routes ?? null;
@@ -205,7 +212,7 @@ export function createReceiverService(deps: ReceiverDependencies) {
       return state.runtimeError;
     },
     get reconnecting() {
-      return state.reconnecting;
+      return reconnecting();
     },
     get deviceCapabilities() {
       return state.capabilities;
@@ -214,10 +221,10 @@ export function createReceiverService(deps: ReceiverDependencies) {
       return state.pushEnabled;
     },
     get pushState() {
-      return state.pushState;
+      return state.heard.pushState;
     },
     get pushHealth() {
-      return state.pushHealth;
+      return state.heard.pushHealth;
     },
     get receivedEnabled() {
       return state.receivedEnabled;

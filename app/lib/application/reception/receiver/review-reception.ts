@@ -11,7 +11,7 @@ export interface ReviewTarget {
 /** Why a review for this conversation couldn't arrive now, or nothing. */
 export function reviewReceptionError(
   { work_context: context }: ReviewTarget,
-  { run, stopping, failure, pushEnabled, pushState }: ReceiverMemory,
+  { run, stopping, failure, pushEnabled, heard }: ReceiverMemory,
   profile: ProfileView | null,
 ): string {
   if (!run || stopping || failure || profile?.paused) return 'review_receiver_not_ready';
@@ -23,5 +23,5 @@ export function reviewReceptionError(
   };
   if (!isRouted()) return 'review_agent_not_receiving';
   if (!pushEnabled) return 'review_notifications_unavailable';
-  return pushState === 'connected' ? '' : 'review_notifications_connecting';
+  return heard.pushState === 'connected' ? '' : 'review_notifications_connecting';
 }

@@ -81,7 +81,6 @@ export function createStartAttempts({ deps, state, health }: ReceiverCore, pass:
       const nextRetryAt = deps.now() + receptionRetryDelay(number, deps.random);
       state.recovery = { error, attempt: number, nextRetryAt, mayEnable };
       state.runtimeError = '';
-      state.reconnecting = true;
       health.observe({ module: 'service', error, status: 'needs_attention', stage: 'request' });
       const message = receiverDiagnosticMessage({ module: 'service', error });
       void log('service', message, { error, stage: 'request', retrying: true });
@@ -99,7 +98,6 @@ export function createStartAttempts({ deps, state, health }: ReceiverCore, pass:
 
     async function giveUp(error: string): Promise<StartAnswer> {
       state.recovery = null;
-      state.reconnecting = false;
       state.failure = { state: 'error', error, stage: 'request', lastErrorAt: new Date(deps.now()).toISOString() };
       try {
         await deps.updateProfile((profile) => ({ ...profile, paused: true }), guard);

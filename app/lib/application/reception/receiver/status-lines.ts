@@ -10,7 +10,7 @@ import { retryablePushError, retryableServiceError } from '../../../domain/recep
 import { agentFacts } from '../../../domain/runtimes/agents.js';
 import type { ReviewStatus } from '../../coordination/change-notifications.js';
 import type { PauseAfterFailure } from './failure-pause.js';
-import type { ReceiverCore, Run } from './receiver-state.js';
+import { isReconnecting, type ReceiverCore, type Run } from './receiver-state.js';
 
 const pushStates = new Map([
   ['connected', 'connected'],
@@ -64,10 +64,10 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
     const pushState = pushStates.get(record.status as PushStatus);
     if (!pushState) return;
     const connected = pushState === 'connected';
-    const before = state.pushHealth;
+    const before = state.heard.pushHealth;
     const { error = '', phase = '', duration_ms, connection_ms } = record;
-    state.pushState = pushState;
-    state.pushHealth = {
+    state.heard.pushState = pushState;
+    state.heard.pushHealth = {
       ...before,
       error,
       phase,
@@ -100,8 +100,8 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
       (module === 'openclaw' && !state.pushEnabled && !state.receivedEnabled));
 
   function noteLane({ module = '', status, error }: ReceiverLine) {
-    if (status === 'healthy') state.laneErrors.delete(module);
-    if (error) state.laneErrors.set(module, error);
+    if (status === 'healthy') state.heard.laneErrors.delete(module);
+    if (error) state.heard.laneErrors.set(module, error);
   }
 
   /** With several agents, one that is out doesn't stop receiving. */
@@ -109,17 +109,17 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
     const native = Object.values(account.profile?.runtimes ?? {}).some(({ enabled }) => enabled);
     const blocks = ([module, error]: [string, string]) =>
       !retryableServiceError(error) && (!native || !isAgentChannel(module) || /^server_http_\d{3}$/.test(error));
-    return [...state.laneErrors].find(blocks)?.[1] ?? '';
+    return [...state.heard.laneErrors].find(blocks)?.[1] ?? '';
   }
 
   function followLane(run: Run, record: ReceiverRecord) {
     const shown = () =>
       JSON.stringify([
-        state.busy,
-        state.reconnecting,
+        state.heard.busy,
+        isReconnecting(state, isPaused()),
         state.runtimeError,
-        state.pushState,
-        state.pushHealth.retryAttempt,
+        state.heard.pushState,
+        state.heard.pushHealth.retryAttempt,
       ]);
     const before = shown();
     let line: ReceiverRecord & ReceiverLine = record;
@@ -132,15 +132,15 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
     state.established ||= confirmsReceiving(line);
     const healthChanged = health.observe(line);
     if (isAgentChannel(record.module)) {
-      if (record.status === 'executing') state.busy = true;
+      if (record.status === 'executing') state.heard.busy = true;
       else if (/^execution_(finished|enqueued)$/.test(record.status ?? '') || record.exit_code !== undefined) {
-        state.busy = false;
+        state.heard.busy = false;
       }
     }
     noteLane(line);
     const { service } = health.snapshot();
-    const recovering = service.state === 'reconnecting' || (state.pushEnabled && state.pushState === 'degraded');
-    state.reconnecting = recovering && !state.failure && !state.stopping && !isPaused();
+    state.heard.recovering =
+      service.state === 'reconnecting' || (state.pushEnabled && state.heard.pushState === 'degraded');
     // Whoever stops the Bridge has said why; its last lines don't take that back.
     if (!state.stopping) state.runtimeError = blockingError();
     core.startLocalCollection();
