@@ -246,6 +246,16 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     expect(await next.runScript('1 + 1')).toBe(2);
   });
 
+  test('a page that hangs gives way to the next one', async () => {
+    const { window, folder } = await open();
+    const hanging = window.runScript('for (;;);').catch(() => 'ended');
+    // The page has to begin with it first.
+    await new Promise((done) => setTimeout(done, 500));
+    await window.load({ file: join(folder, 'page/index.html') });
+    expect(await window.runScript('1 + 1')).toBe(2);
+    expect(await hanging).toBe('ended');
+  });
+
   test('without a bus and user namespaces the window opens all the same', async () => {
     const programs = temporaryFolder();
     writeFileSync(join(programs, 'bwrap'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });

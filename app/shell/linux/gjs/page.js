@@ -82,7 +82,10 @@ export function openPage({ options, settings, pages, tell }) {
     for (const item of menu.get_items()) if (!editing.has(item.get_stock_action())) menu.remove(item);
     return menu.get_n_items() === 0;
   });
-  view.connect('web-process-terminated', () => tell('pageLost'));
+  /** Scripts that the page hasn't run yet. */
+  let unanswered = 0;
+  let replaced = false;
+  view.connect('web-process-terminated', () => replaced || tell('pageLost'));
 
   return {
     view,
@@ -91,14 +94,20 @@ export function openPage({ options, settings, pages, tell }) {
     load({ file, address: given }) {
       address = file ? pages.addressOf(file) : given;
       loading?.failed(new Error('page_replaced'));
+      // One that hangs would keep its place.
+      replaced = unanswered > 0;
+      if (replaced) view.terminate_web_process();
+      replaced = false;
       return new Promise((done, failed) => {
         loading = { done, failed };
         view.load_uri(address);
       });
     },
     runScript(source) {
+      unanswered++;
       return new Promise((done, failed) => {
         view.evaluate_javascript(source, -1, null, null, null, (_, result) => {
+          unanswered--;
           try {
             done(view.evaluate_javascript_finish(result).to_json(0));
           } catch (error) {
