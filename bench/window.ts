@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { openBuiltWindow, type BuiltWindow } from '../test/support/window/built-window.js';
+import type { ConnectionScene } from '../test/support/window/scripted/connection-data.js';
 import type { ScriptedMain } from '../test/support/window/scripted/main-process.js';
 import { judge, judgeFigure, median, type Figure } from './measure.js';
 
@@ -29,7 +30,8 @@ export async function run(): Promise<boolean> {
       { name: 'script of the page', value: built.scriptBytes / 1000, goal: 400, unit: 'kB' },
     ];
     const panel = { name: 'a panel with 500 websites', ...(await manyWebsites(built)), ratio: 3 };
-    return [...figures.map(judgeFigure), judge(panel)].every(Boolean);
+    const news = { name: 'news of 2,000 repositories', ...(await manyRepositories(built)), ratio: 8 };
+    return [...figures.map(judgeFigure), judge(panel), judge(news)].every(Boolean);
   } finally {
     await built.stop();
   }
@@ -163,7 +165,30 @@ const living: ((page: Page) => Promise<unknown>)[] = [
     await press(page, list);
     await page.locator('[data-row]').first().waitFor();
   }),
+  inBrowser('github', 'empty', 'Connect GitHub'),
+  inBrowser('github', 'connected', 'Modify GitHub Authorization Scope'),
+  inBrowser('github', 'connected', 'Revoke access', 'Open GitHub'),
+  inBrowser('gitee', 'empty', 'Connect Gitee'),
+  inBrowser('gitlab', 'empty', 'Connect GitLab.com'),
+  inBrowser('notion', 'empty', 'Connect Notion'),
 ];
+
+const showConnections = (page: Page, scene: ConnectionScene) =>
+  page.evaluate((name) => {
+    const { scripted } = window as unknown as { scripted: ScriptedMain };
+    scripted.connections.show(name);
+    scripted.publish('connections.changed');
+  }, scene);
+
+/** The user has left for a page that these buttons open. */
+function inBrowser(platform: string, scene: ConnectionScene, ...names: string[]) {
+  return async (page: Page) => {
+    await openPanel(page, platform);
+    await showConnections(page, scene);
+    for (const name of names) await press(page, name);
+    await page.locator('.browser-step').waitFor();
+  };
+}
 
 async function showCode(page: Page) {
   await openPanel(page, 'lark');
@@ -173,25 +198,26 @@ async function showCode(page: Page) {
 
 /** What these still ask for while nobody sees them, although news arrives. */
 async function hiddenRequests(built: BuiltWindow): Promise<number> {
-  const asked = living.map((open) =>
-    withPage(built, 'state=home&locale=en', async (page) => {
-      await open(page);
-      await page.waitForTimeout(300);
-      return page.evaluate(async () => {
-        const { scripted } = window as unknown as { scripted: ScriptedMain };
-        Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
-        Object.defineProperty(document, 'hidden', { value: true });
-        const before = scripted.calls.length;
-        for (let count = 0; count < 11; count += 1) {
-          scripted.publish('events.changed');
-          scripted.publish('collaboration.changed');
-          window.dispatchEvent(new Event('focus'));
-          await new Promise((next) => setTimeout(next, 1000));
-        }
-        return scripted.calls.slice(before).filter(([name]) => name !== 'status').length;
-      });
-    }),
-  );
+  const asked: Promise<number>[] = [];
+  for (const open of living) {
+    const { page } = await built.open('state=home&locale=en');
+    await open(page);
+    await page.waitForTimeout(300);
+    const requests = page.evaluate(async () => {
+      const { scripted } = window as unknown as { scripted: ScriptedMain };
+      Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
+      Object.defineProperty(document, 'hidden', { value: true });
+      const before = scripted.calls.length;
+      for (let count = 0; count < 11; count += 1) {
+        scripted.publish('events.changed');
+        scripted.publish('collaboration.changed');
+        window.dispatchEvent(new Event('focus'));
+        await new Promise((next) => setTimeout(next, 1000));
+      }
+      return scripted.calls.slice(before).filter(([name]) => name !== 'status').length;
+    });
+    asked.push(requests.finally(() => page.close()));
+  }
   return (await Promise.all(asked)).reduce((sum, requests) => sum + requests);
 }
 
@@ -254,6 +280,38 @@ async function manyWebsites(built: BuiltWindow) {
   }
   return times;
 }
+
+/** From the answer to the list that shows it, beside reading its text. */
+const manyRepositories = (built: BuiltWindow) =>
+  withPage(built, 'state=home&locale=en', async (page) => {
+    await openPanel(page, 'github');
+    await showConnections(page, 'connected');
+    await page.getByText('ann/garden', { exact: true }).waitFor();
+    return page.evaluate(async (count) => {
+      const { scripted } = window as unknown as { scripted: ScriptedMain };
+      const repositories = Array.from({ length: 2000 }, (_, id) => ({
+        id,
+        repo: `acme/part-${id}`,
+        installation_id: 4,
+      }));
+      scripted.connections.change({ repositories: Object.fromEntries(repositories.map((one) => [one.id, one])) });
+      const text = JSON.stringify(await scripted.tavirn.api('/api/v1/state'));
+      const times = { own: [] as number[], floor: [] as number[] };
+      for (let round = 0; round < count; round++) {
+        const begun = performance.now();
+        JSON.parse(text);
+        const parsed = performance.now();
+        await scripted.tavirn.api('/api/v1/state');
+        const answered = performance.now();
+        scripted.publish('connections.changed');
+        await new Promise((next) => setTimeout(next));
+        document.body.getBoundingClientRect();
+        times.floor.push(parsed - begun);
+        times.own.push(performance.now() - answered - (answered - parsed));
+      }
+      return times;
+    }, rounds * 3);
+  });
 
 /** What an idle window costs, all processes of the browser together, beyond an empty page. */
 async function idleShare(built: BuiltWindow): Promise<number> {

@@ -127,12 +127,26 @@ export const githubPermissionLabels: ReadonlyMap<string, string> = new Map([
 
 export const deviceNotificationSources = ['mac-notifications', 'iphone-notifications'] as const;
 
-/** The repositories of a connections snapshot, each with its receiving override and its account. */
+const repositoriesBySnapshot = new WeakMap<ConnectionsState, ReturnType<typeof readRepositories>>();
+
+/**
+ * The repositories of a connections snapshot, each with its receiving override and its account. Several screens ask for
+ * them after each read, and nobody changes a snapshot.
+ */
 export function githubRepositories(snapshot: ConnectionsState | null | undefined) {
-  const { repositories = {}, overrides = {}, installations = {} } = snapshot ?? {};
-  return Object.values(repositories).map((repository) => ({
-    ...repository,
-    override: overrides[`id:${repository.id}`] ?? {},
-    account: installations[String(repository.installation_id)]?.account || String(repository.repo ?? '').split('/')[0]!,
-  }));
+  if (!snapshot) return [];
+  const known = repositoriesBySnapshot.get(snapshot) ?? readRepositories(snapshot);
+  repositoriesBySnapshot.set(snapshot, known);
+  return known;
+}
+
+function readRepositories({ repositories = {}, overrides = {}, installations = {} }: ConnectionsState) {
+  // With thousands of them, spreading each would take thirty times as long.
+  return Object.values(repositories).map((repository) =>
+    Object.assign({}, repository, {
+      override: overrides[`id:${repository.id}`] ?? {},
+      account:
+        installations[String(repository.installation_id)]?.account || String(repository.repo ?? '').split('/')[0]!,
+    }),
+  );
 }

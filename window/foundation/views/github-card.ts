@@ -79,7 +79,7 @@ export function githubCard(
     return authorized ? '继续接入' : '立即接入';
   }
 
-  const owners = [...installations, ...repositories].map((item) => item.account).filter(Boolean);
+  const owners = () => [...new Set([...installations, ...repositories].map((item) => item.account).filter(Boolean))];
   return {
     id: 'github',
     connected: Boolean(account.connected) || installations.length > 0,
@@ -89,9 +89,7 @@ export function githubCard(
     status: status(),
     tone: tone(),
     cta: action(),
-    identity: authorization?.login
-      ? `@${authorization.login}`
-      : account.display_name || [...new Set(owners)].join('、'),
+    identity: authorization?.login ? `@${authorization.login}` : account.display_name || owners().join('、'),
     scope: repositories.length ? fillPlaceholders('{p0} 个接收仓库', [receiving.length]) : '',
     permissions,
     checked_at,
