@@ -76,7 +76,10 @@ test('an entry opens in its timeline, and its event leads back to the same entry
 test('unlinking says how much it ends, concerns the login that was asked, and takes the row away', async () => {
   const { scripted, store, press, rows, requests, dialog, wrapper, text } = await relationships();
   const revision = store.state.status.authorizationRevision;
-  await wrapper.findAll('.unlink')[1]!.trigger('click');
+  const button = wrapper.findAll('.unlink')[1]!;
+  const described = button.attributes('aria-describedby')!.split(' ');
+  expect(described.map((id) => document.getElementById(id)!.textContent).join()).toMatch(/^Claude Code,019c2b7e/);
+  await button.trigger('click');
   await flushPromises();
   expect(dialog()).toMatch(/Claude Code · 019c2b7e.*Unlink all 2 artifacts/);
   const { answer } = scripted.relationships;

@@ -56,6 +56,8 @@ test('a check asks only once its prompt was copied, then until the agent has ans
   expect(dialog()).toContain('Copy prompt');
   await vi.advanceTimersByTimeAsync(2499);
   expect(dialog()).toContain('Environment check passed.');
+  // What is used up takes no focus from the button that has gone.
+  expect(document.querySelector('[role=dialog] textarea')!.getAttribute('tabindex')).toBe('-1');
   expect(asked('connection-check-status')).toHaveLength(3);
 });
 
