@@ -32,7 +32,11 @@ export const systemPackages = {
     { name: 'xdotool', why: 'to press keys in the real window', command: 'xdotool' },
     { name: 'openbox', why: 'to close the real window as a user does', command: 'openbox' },
     { name: 'webkit2gtk-driver', why: 'to drive the real window', command: 'WebKitWebDriver' },
-    { name: 'chromium', why: 'to test the pages in a second browser', command: 'chromium' },
+    {
+      name: 'chromium-headless-shell',
+      why: 'to test the pages in a second browser',
+      command: 'chromium-headless-shell',
+    },
     { name: 'fonts-noto-cjk', why: 'Chinese texts in screenshots', file: '/usr/share/fonts/opentype/noto' },
   ],
 };

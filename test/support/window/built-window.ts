@@ -23,7 +23,7 @@ export async function openBuiltWindow() {
     write: false,
   });
   const browser = await chromium.launch({
-    executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+    executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium-headless-shell',
     args: ['--no-sandbox'],
   });
   const address = server.resolvedUrls!.local[0]!;
