@@ -41,12 +41,17 @@ export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeco
     begun();
 
     const isLate = timeLimit((timeoutSeconds + 20) * 1000);
+    // Others may wait for the end of a short run; a long one is looked at less often.
+    let pause = 30;
     for (;;) {
       const seen = lookAtRun(folder);
       if (seen?.code) return outcome(batch, seen.code, seen.output);
       // Of one that was heard a power cut may leave no trace.
       if (!seen?.alive || isLate()) return { kind: 'unclear', error: 'execution_outcome_unknown' };
-      for (let looks = 0; looks < 20 && !hasEnded(folder); looks++) await wait(250);
+      for (let waited = 0; waited < 5000 && !hasEnded(folder); waited += pause) {
+        await wait(pause);
+        pause = Math.min(250, pause * 1.1);
+      }
     }
   }
 

@@ -45,9 +45,9 @@ export async function startRun(folder: string, { command, message = '', cwd, env
 /** Gives a run that somebody started five seconds to show itself. After a false it can't begin any more. */
 export async function hasStarted(folder: string, wait: Wait): Promise<boolean> {
   // No shell can begin without the folder.
-  for (let looks = 0; looks < 100 && existsSync(folder); looks++) {
+  for (let looks = 0; looks < 500 && existsSync(folder); looks++) {
     if (hasTrace(folder)) return true;
-    await wait(50);
+    await wait(10);
   }
   return !(await takePlace(folder));
 }
