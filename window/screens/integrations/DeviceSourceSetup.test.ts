@@ -65,6 +65,17 @@ test('what goes wrong with notifications that are on stands beside them', async 
   expect(shown()).toMatchObject({ on: false, dialog: '' });
 });
 
+test('before the first answer nothing can be switched, and an older selection is named', async () => {
+  const { wrapper } = await mounted(DeviceSourceSetup, {
+    props: { provider: 'mac-notifications' },
+    prepare: ({ scripted }) => void scripted.answer('deviceNotifications', () => new Promise(() => {})),
+  });
+  const { disabled } = wrapper.get<HTMLButtonElement>('[role=switch]').element;
+  expect([disabled, wrapper.text().includes('Could not')]).toEqual([true, false]);
+  const { shown } = await opened('mac-notifications', 'ready', { enabled: true, legacy_scope: true });
+  expect(shown()).toMatchObject({ on: true, text: expect.stringContaining('previous selection') });
+});
+
 test('coming back asks only for what is on, or isn’t known yet', async () => {
   const { comeBack, asked, store, scripted, control } = await opened('mac-notifications', 'ready');
   await comeBack();

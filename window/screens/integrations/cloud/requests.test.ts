@@ -1,6 +1,7 @@
-import { beforeEach, onTestFinished, vi } from 'vitest';
+import { flushPromises } from '@vue/test-utils';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { CloudProvider } from '../../../../app/lib/contracts/sources/desktop-connections.js';
-import { mounted } from '../../../../test/support/window/mounted.js';
+import { buttonNamed, mounted } from '../../../../test/support/window/mounted.js';
 import { testRequests, type RequestCase, type Step } from '../../../../test/support/window/requests.js';
 import ConnectionsView from '../ConnectionsView.vue';
 
@@ -61,4 +62,21 @@ testRequests({
   'its state': asks('websub/status', 'websub', ...website, 'Check status'),
   'its pause': asks('websub/pause', 'websub', ...website, later, 'Pause'),
   'its removal': asks('websub/remove', 'websub', ...website, 'Remove'),
+});
+
+test.each([
+  ['linear', 'linear/teams', team, connected],
+  ['google', 'google/files', 'Planting plan', ['Select file', comesBack]],
+] as const)('%s: a list that nobody could read at first can be read again', async (platform, request, row, steps) => {
+  const window = await panel(platform)();
+  window.scripted.hold(request, 'service_timeout').release();
+  for (const step of steps) {
+    if (typeof step === 'string') buttonNamed(step).click();
+    else await step(window);
+    await flushPromises();
+  }
+  expect(window.wrapper.text()).not.toContain(row);
+  buttonNamed('Retry').click();
+  await flushPromises();
+  expect(document.body.innerHTML).toContain(row);
 });
