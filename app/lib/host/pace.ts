@@ -1,7 +1,5 @@
 import type { Pace } from '../domain/pace.js';
 
-export type { Pace };
-
 const resting: (() => void)[] = [];
 
 /** One after another: together, a few short pieces of work would hold the event loop for long. */

@@ -5,9 +5,9 @@ import {
   timelineOrder,
 } from '../../domain/artifacts/relationship-timeline.js';
 import { activityNodes, type ActivityNodes } from '../../domain/artifacts/timeline-pages.js';
-import { inTurns } from '../../domain/pace.js';
+import { inTurns, type Pace } from '../../domain/pace.js';
 import { sorted } from '../../domain/sorted.js';
-import { createPace, type Pace } from '../../host/pace.js';
+import { createPace } from '../../host/pace.js';
 import type { ConversationData, RelationsRepository } from '../../repositories/relations/relations-sqlite.js';
 import { readTimeline } from '../../repositories/relations/timeline-sqlite.js';
 

@@ -1,7 +1,8 @@
 import type { Database } from 'better-sqlite3';
 import type { SignalRecord } from '../../contracts/reception/signals.js';
 import { compareIds } from '../../domain/events/id-order.js';
-import { createPace, type Pace } from '../../host/pace.js';
+import type { Pace } from '../../domain/pace.js';
+import { createPace } from '../../host/pace.js';
 import { statement } from '../storage/index.js';
 import { isVisible, readInbox } from './signal-file.js';
 

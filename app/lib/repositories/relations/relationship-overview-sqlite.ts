@@ -3,9 +3,9 @@ import type { ArtifactBindingStore } from '../../contracts/artifacts/artifact-bi
 import type { ListedReview } from '../../contracts/artifacts/relationship-views.js';
 import { Failure } from '../../contracts/failure.js';
 import type { Metadata, Stored } from '../../data-contracts/index.js';
-import { inTurns } from '../../domain/pace.js';
+import { inTurns, type Pace } from '../../domain/pace.js';
 import { sorted } from '../../domain/sorted.js';
-import { createPace, type Pace } from '../../host/pace.js';
+import { createPace } from '../../host/pace.js';
 import { entryTime, parsed, registerSearch, visible } from '../queries.js';
 import { domainFile, meta, readSnapshot, statement } from '../storage/index.js';
 

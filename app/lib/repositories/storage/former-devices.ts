@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import type { Metadata } from '../../data-contracts/index.js';
 import { conversation } from '../../domain/artifacts/relationship-projection.js';
 import { canonicalText } from '../../domain/facts.js';
-import type { Pace } from '../../host/pace.js';
+import type { Pace } from '../../domain/pace.js';
 import { agentId } from '../agents-sqlite.js';
 import {
   deletion,

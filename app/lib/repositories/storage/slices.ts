@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import type { Pace } from '../../host/pace.js';
+import type { Pace } from '../../domain/pace.js';
 import type { Domain } from '../../storage-migrations/sqlite/index.js';
 import { domainDB } from './domain-db.js';
 import { statement, transaction } from './sqlite.js';

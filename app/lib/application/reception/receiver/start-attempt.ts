@@ -81,19 +81,21 @@ export function createStartAttempts({ deps, state, health }: ReceiverCore, pass:
       const nextRetryAt = deps.now() + receptionRetryDelay(number, deps.random);
       state.recovery = { error, attempt: number, nextRetryAt, mayEnable };
       state.runtimeError = '';
+      return { running: false, retrying: true };
+    }
+
+    function waitForService(error: string): StartAnswer {
+      const answer = retryLater(error);
       health.observe({ module: 'service', error, status: 'needs_attention', stage: 'request' });
       const message = receiverDiagnosticMessage({ module: 'service', error });
       void log('service', message, { error, stage: 'request', retrying: true });
-      return { running: false, retrying: true };
+      return answer;
     }
 
     /** At the start of a session it may not be open yet. */
     function waitForAgent(error: string): StartAnswer {
       if (state.recovery?.error !== error) void log('runtime', error, { error });
-      const nextRetryAt = deps.now() + receptionRetryDelay(number, deps.random);
-      state.recovery = { error, attempt: number, nextRetryAt, mayEnable };
-      state.runtimeError = '';
-      return { running: false, retrying: true };
+      return retryLater(error);
     }
 
     async function giveUp(error: string): Promise<StartAnswer> {
@@ -122,7 +124,7 @@ export function createStartAttempts({ deps, state, health }: ReceiverCore, pass:
         }
         const unconfirmed = code === 'login_verification_required';
         const reason = unconfirmed ? 'service_network_unavailable' : startServiceError(error);
-        if (retryableServiceError(reason)) return retryLater(reason);
+        if (retryableServiceError(reason)) return waitForService(reason);
         if (!manual && code === 'available_agent_required') return waitForAgent(code);
         return giveUp(reason || (isCode(code) ? code : 'receiver_start_failed'));
       }

@@ -1,7 +1,7 @@
 import type { ArtifactBinding } from '../../../contracts/artifacts/artifact-bindings.js';
 import { digest } from '../../../domain/facts.js';
 import { fileStamp } from '../../../host/events/journal-folders.js';
-import type { Pace } from '../../../host/pace.js';
+import type { Pace } from '../../../domain/pace.js';
 import type { ArtifactRouting } from '../../../repositories/artifacts/artifact-routing.js';
 import { relationshipIds } from '../../../repositories/storage/ingestion-reads.js';
 

@@ -14,7 +14,7 @@ import {
   readJournalFile,
 } from '../../../host/events/journal-files.js';
 import { createFolderWatch, type FolderPosition, type FolderWatch } from '../../../host/events/journal-folders.js';
-import type { Pace } from '../../../host/pace.js';
+import type { Pace } from '../../../domain/pace.js';
 import type { Checkpoint, CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
 import type { EventsRepository, SaveCheckpoint, SaveEvent } from '../../../repositories/events/events-sqlite.js';
 import { checkpointsOf, dropCheckpoints, oddCheckpointPortion } from '../../../repositories/storage/ingestion-reads.js';

@@ -5,7 +5,7 @@ import type { EventBody } from '../../../data-contracts/index.js';
 import { createFolderWatch, type FolderPosition } from '../../../host/events/journal-folders.js';
 import { manifestsFolder, noticesFolder, readWaitReasons, receiptsFolder } from '../../../host/events/journal-files.js';
 import { noticeKey } from '../../../host/reception/notices.js';
-import type { Pace } from '../../../host/pace.js';
+import type { Pace } from '../../../domain/pace.js';
 import { readRelationshipEvidence } from '../../../host/events/relationship-evidence.js';
 import type { AgentsRepository } from '../../../repositories/agents-sqlite.js';
 import type { EventsRepository } from '../../../repositories/events/events-sqlite.js';

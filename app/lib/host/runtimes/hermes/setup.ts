@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
+import { agents } from '../../../domain/runtimes/agents.js';
 import { supportsVersion } from '../../../domain/version.js';
 import { unlessMissing } from '../../files.js';
 import { readConfig } from '../protocol/connection.js';
@@ -29,9 +30,7 @@ interface Dependencies {
   shipped(): string;
 }
 
-const packageId = 'hermes-origin';
-const scripts = ['__init__.py', 'identity.py', 'plugin.yaml'];
-const pluginFiles = [...scripts, 'package.json'];
+const { id: packageId, name: packageName, files: pluginFiles } = agents.hermes.plugin!;
 /** Hermes may install what a plugin needs before it enables it. */
 const activationLimit = 300_000;
 
@@ -58,12 +57,12 @@ export const createHermesSetup = ({ run, shipped }: Dependencies) =>
     const shared = managedSpaces && join(dirname(managedSpaces), 'native-plugins', instanceId, 'releases');
 
     await closeToOthers(root);
-    if (await pluginVersion(pluginPath, packageId, scripts)) await closeToOthers(pluginPath);
+    if (await pluginVersion(pluginPath, packageId, pluginFiles)) await closeToOthers(pluginPath);
     const saved = await savedConfig();
     const isOwn = saved?.root === root;
     const replaced = saved && !isOwn ? await otherAccount(saved) : undefined;
-    const registered = saved ? await pluginVersion(pluginPath, packageId, scripts) : '';
-    const offered = await pluginVersion(pluginSource, packageId, scripts);
+    const registered = saved ? await pluginVersion(pluginPath, packageId, pluginFiles) : '';
+    const offered = await pluginVersion(pluginSource, packageId, pluginFiles);
     if (!offered) throw new Failure('plugin_package_invalid');
     const keeps =
       registered !== '' && supportsVersion(registered, offered) && (reuse || replaced || registered !== offered);
@@ -127,7 +126,7 @@ export const createHermesSetup = ({ run, shipped }: Dependencies) =>
     /** What another account of this desktop had set up; undefined when that account is gone. */
     async function otherAccount(found: RuntimeConnectionConfig): Promise<RuntimeConnectionConfig | undefined> {
       const { name } = await readPrivate(join(pluginPath, 'package.json')).catch(() => ({}));
-      if (name !== `@tavirn/${packageId}`) throw conflict();
+      if (name !== packageName) throw conflict();
       const managed = isManagedRoot(managedSpaces, found.root, instanceId);
       if (managed && !(await exists(join(found.root, 'connection.json')))) return undefined;
       const other = await managedRuntimeConfig(managedSpaces, found.root, root, 'hermes', instanceId);
