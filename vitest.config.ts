@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
+import Sequencer from './test/support/sequencer.js';
 
 const setupFiles = ['test/support/open-handles.ts'];
 /** These replace modules, for which each needs a process of its own. */
@@ -20,6 +21,8 @@ const quick = { ...shared, setupFiles, isolate: false };
 export default defineConfig({
   plugins: [vue()],
   test: {
+    maxWorkers: Math.ceil(availableParallelism() * 1.5),
+    sequence: { sequencer: Sequencer },
     projects: [
       {
         extends: true,
@@ -42,10 +45,7 @@ export default defineConfig({
           ...shared,
           name: 'whole',
           include: ['test/whole/**/*.test.ts'],
-          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
           globalSetup: 'scripts/build.mjs',
-          // After the others, which would take its time away.
-          sequence: { groupOrder: 1 },
         },
       },
     ],

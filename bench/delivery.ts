@@ -136,7 +136,7 @@ async function measureBacklog(
     await receive();
     await told(openclaw, chats, 'waiting-for-you', count);
   });
-  return { name: `${count} waiting comments`, own: [own], floor: [floor + gathering], ratio: 3 };
+  return { name: `${count} waiting comments`, own: [own], floor: [floor + gathering], ratio: 2 };
 }
 
 /** The application in its open window beside a bare one, for the same time. */

@@ -1,6 +1,14 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 
+/**
+ * For many programs that only speak with this computer: each Node.js reads these certificates for as long as the rest
+ * of its start takes. Who downloads something all the same finds them under the other name.
+ */
+export function withoutCertificates({ NODE_EXTRA_CA_CERTS: certificates, ...environment }) {
+  return certificates ? { ...environment, TAVIRN_DOWNLOAD_CERTIFICATES: certificates } : environment;
+}
+
 /** Runs a command to its end in this terminal; resolves with its exit code, 1 when a signal ended it. */
 export function run(command, args, options = {}) {
   return new Promise((done, fail) => {

@@ -121,6 +121,8 @@ export async function openApplication(place: Place) {
   // The driver is ready before the page is.
   const loaded = () => window.run("return location.protocol === 'tavirn-page:' && document.readyState === 'complete'");
   await expect.poll(loaded, { message: 'the page' }).toBe(true);
+  // Nobody looks, so nothing has to move: without a graphics card that takes more than the rest of the application.
+  await window.run("dispatchEvent(new Event('blur'))");
 
   const text = () => window.run('return document.body.innerText') as Promise<string>;
 

@@ -67,7 +67,16 @@ export async function driveWindow(
       run,
       async click(selector) {
         const found = (await ask('POST', `${session}/element`, { using: 'css selector', value: selector })) as object;
-        await ask('POST', `${session}/element/${Object.values(found)[0]}/click`, {});
+        const until = performance.now() + patience;
+        for (;;) {
+          try {
+            return void (await ask('POST', `${session}/element/${Object.values(found)[0]}/click`, {}));
+          } catch (error) {
+            // It is still on its way into the page.
+            if (!String(error).includes('element not interactable') || performance.now() > until) throw error;
+            await new Promise((next) => setTimeout(next, 20));
+          }
+        }
       },
       async press(value) {
         const actions = ['keyDown', 'keyUp'].map((type) => ({ type, value }));

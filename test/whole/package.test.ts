@@ -2,7 +2,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makePackage, signRelease } from '../../scripts/package.mjs';
 import { localService } from '../support/account.js';
 import { startScriptedDesktop } from '../support/desktop.js';
@@ -22,9 +22,11 @@ async function releases(officialURL: string) {
   });
   const publicKey = keys.publicKey.export({ format: 'der', type: 'spki' }).toString('base64');
   const feed = { url: `${url}/linux-${process.arch}.json`, publicKey };
+  vi.stubEnv('NODE_EXTRA_CA_CERTS', process.env.TAVIRN_DOWNLOAD_CERTIFICATES);
   const [first, second] = await Promise.all(
     ['1.0.0', '1.0.1'].map((version) => makePackage({ folder, version, officialURL, feed })),
   );
+  vi.unstubAllEnvs();
   const key = keys.privateKey.export({ format: 'pem', type: 'pkcs8' }) as string;
   signRelease({ archive: second!, key, notes: 'Roses.' });
   return first!;

@@ -11,6 +11,27 @@ export function useDocumentVisible(): Readonly<Ref<boolean>> {
 
 /** Nobody watches a page for longer without touching anything. */
 const attention = 60_000;
+const signsOfUse = ['focus', 'pointermove', 'pointerdown', 'wheel', 'keydown'];
+let attended: Ref<boolean> | undefined;
+
+/** What appears while nobody looks has to rest from the start, so all of the page shares one answer. */
+function followAttention(): Ref<boolean> {
+  const seen = ref(true);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  function leave() {
+    clearTimeout(timer);
+    seen.value = false;
+  }
+  function attend() {
+    clearTimeout(timer);
+    timer = setTimeout(leave, attention);
+    seen.value = true;
+  }
+  attend();
+  window.addEventListener('blur', leave);
+  for (const name of signsOfUse) window.addEventListener(name, attend, { capture: true, passive: true });
+  return seen;
+}
 
 /**
  * Whether somebody may be looking: in sight, not left for another window, and used a moment ago. What only decorates
@@ -18,31 +39,9 @@ const attention = 60_000;
  */
 export function useDocumentWatched(): Readonly<Ref<boolean>> {
   const visible = useDocumentVisible();
-  const attended = ref(true);
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  function leave() {
-    clearTimeout(timer);
-    attended.value = false;
-  }
-  function attend() {
-    clearTimeout(timer);
-    timer = setTimeout(leave, attention);
-    attended.value = true;
-  }
-  onMounted(() => {
-    attend();
-    window.addEventListener('blur', leave);
-    for (const name of signsOfUse) window.addEventListener(name, attend, { capture: true, passive: true });
-  });
-  onUnmounted(() => {
-    clearTimeout(timer);
-    window.removeEventListener('blur', leave);
-    for (const name of signsOfUse) window.removeEventListener(name, attend, { capture: true });
-  });
-  return computed(() => visible.value && attended.value);
+  const seen = (attended ??= followAttention());
+  return computed(() => visible.value && seen.value);
 }
-
-const signsOfUse = ['focus', 'pointermove', 'pointerdown', 'wheel', 'keydown'];
 
 export function useMediaQuery(text: string): Readonly<Ref<boolean>> {
   const query = matchMedia(text);

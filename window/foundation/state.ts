@@ -74,6 +74,8 @@ const windowFields = () => ({
   collaborationSelection: null as { revision: number; id: string; feedback: string; open: boolean } | null,
   /** Counts the changes of account, login or service. */
   version: 0,
+  /** Counts the status records that came in, also those with nothing new. */
+  statusReads: 0,
 });
 
 export type WindowState = ReturnType<typeof accountFields> & ReturnType<typeof windowFields>;

@@ -39,9 +39,11 @@ export function createStatusGate(deps: Deps) {
       emptyAccountFields(state);
       state.version += 1;
     }
-    // Mostly nothing has changed, and the page stands as it is. Only the list of connections is read with every record.
-    if (JSON.stringify(record) === JSON.stringify(toRaw(state.status))) state.status.runtimes = record.runtimes;
-    else state.status = scopeChanged ? record : withNewestOperation(state.status, record);
+    // Mostly nothing has changed, and the page stands as it is.
+    if (JSON.stringify(record) !== JSON.stringify(toRaw(state.status))) {
+      state.status = scopeChanged ? record : withNewestOperation(state.status, record);
+    }
+    state.statusReads += 1;
     // Any readable status ends the start, whoever asked for it.
     state.initialized = true;
     deps.api.setScope(record.changeScope);

@@ -1,21 +1,26 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { readFileSync, statSync } from 'node:fs';
 import { build as bundle } from 'esbuild';
 import { chromium, type BrowserContextOptions } from 'playwright-core';
-import { build, preview } from 'vite';
+import { preview, type Plugin } from 'vite';
 
 export type BuiltWindow = Awaited<ReturnType<typeof openBuiltWindow>>;
 
+/** Browsers ask for one, and would report its absence. */
+const withoutIcon: Plugin = {
+  name: 'without-icon',
+  configurePreviewServer(server) {
+    server.middlewares.use('/favicon.ico', (_request, response) => void response.writeHead(204).end());
+  },
+};
+
 /** The page as it ships, content policy included, in a browser. Only its main process is scripted. */
 export async function openBuiltWindow() {
-  const folder = await mkdtemp(join(tmpdir(), 'tavirn-window-'));
-  const config = { configFile: 'vite.config.ts', logLevel: 'warn', build: { outDir: folder } } as const;
-  await build(config);
-  // Browsers ask for one, and would report its absence.
-  writeFileSync(join(folder, 'favicon.ico'), '');
-  const server = await preview({ ...config, preview: { host: '127.0.0.1', port: 0 } });
+  const server = await preview({
+    configFile: 'vite.config.ts',
+    plugins: [withoutIcon],
+    logLevel: 'warn',
+    preview: { host: '127.0.0.1', port: 0 },
+  });
   const script = await bundle({
     entryPoints: ['test/support/window/scripted/page.ts'],
     bundle: true,
@@ -31,8 +36,8 @@ export async function openBuiltWindow() {
   return {
     browser,
     /** What the page needs to start; screens come when they are opened. */
-    scriptBytes: [...readFileSync(join(folder, 'index.html'), 'utf8').matchAll(/assets\/[^"]+\.js/g)]
-      .map(([name]) => statSync(join(folder, name)).size)
+    scriptBytes: [...readFileSync('dist/window/index.html', 'utf8').matchAll(/assets\/[^"]+\.js/g)]
+      .map(([name]) => statSync(`dist/window/${name}`).size)
       .reduce((sum, size) => sum + size, 0),
     /** A new page in the state that the query names, such as "state=home&theme=dark". `prepare` runs in it first. */
     async open(query: string, options: BrowserContextOptions = {}, prepare = () => {}) {
@@ -44,13 +49,13 @@ export async function openBuiltWindow() {
       page.on('console', (message) => {
         if (message.type() === 'error') problems.push(message.text());
       });
-      await page.goto(`${address}?${query}`);
-      return { page, problems };
+      const show = (query: string) => page.goto(`${address}?${query}`);
+      await show(query);
+      return { page, problems, show };
     },
     async stop() {
       await browser.close();
       await server.close();
-      await rm(folder, { recursive: true, force: true });
     },
   };
 }

@@ -18,7 +18,7 @@ export function sharedWindow(): () => BuiltWindow {
 
 /** What on the page people with a screen reader or weak eyes would stumble over. */
 export async function brokenRules(page: Page): Promise<string[]> {
-  await page.evaluate(axe);
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe);
   return page.evaluate(async () => {
     const { violations } = await (window as any).axe.run();
     return violations.flatMap((rule: any) => rule.nodes.map((node: any) => `${rule.id}: ${node.html}`));
@@ -28,6 +28,17 @@ export async function brokenRules(page: Page): Promise<string[]> {
 /** Whether anything lies beyond the page's edge. */
 export const isWide = (page: Page) => page.evaluate(() => document.documentElement.scrollWidth > window.innerWidth);
 
+/** Left by an examination: a page that has read the scripts before is there much sooner. */
+const rested = new WeakMap<BuiltWindow, Awaited<ReturnType<BuiltWindow['open']>>[]>();
+
+async function openSmall(built: BuiltWindow, query: string) {
+  const left = rested.get(built)?.pop();
+  if (!left) return built.open(query, { reducedMotion: 'reduce', viewport: { width: 760, height: 560 } });
+  await left.page.evaluate(() => localStorage.clear());
+  await left.show(query);
+  return left;
+}
+
 /** Looks at a page in a small window, once it has been used: no broken rule, no error, nothing beyond its edge. */
 export async function examine(
   built: BuiltWindow,
@@ -35,13 +46,11 @@ export async function examine(
   query: string,
   use: (page: Page) => Promise<unknown>,
 ) {
-  const { page, problems } = await built.open(query, {
-    reducedMotion: 'reduce',
-    viewport: { width: 760, height: 560 },
-  });
+  const opened = await openSmall(built, query);
+  const { page, problems } = opened;
   await use(page);
   const violations = await brokenRules(page);
   const wide = await isWide(page);
   expect({ query, violations, problems, wide }).toEqual({ query, violations: [], problems: [], wide: false });
-  await page.close();
+  rested.set(built, [...(rested.get(built) ?? []), opened]);
 }

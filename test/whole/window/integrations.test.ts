@@ -78,11 +78,15 @@ test('the keyboard alone leads from the sidebar to a tracked repository, and bac
       await page.keyboard.press('Tab');
     }
   }
-  for (const name of ['Integrations', 'github', 'Connect GitHub']) {
+  for (const [name, next] of [
+    ['Integrations', '[data-integration=github]'],
+    ['github', '.panel-card'],
+    ['Connect GitHub', 'text=Please complete the authorization'],
+  ] as const) {
     await reach(name);
     await page.keyboard.press('Enter');
+    await page.locator(next).first().waitFor();
   }
-  await page.getByText('Please complete the authorization').waitFor();
   await show(page, 'connected');
   const garden = page.getByRole('switch', { name: 'Track ann/garden', exact: true });
   await garden.waitFor();

@@ -2,6 +2,7 @@ import { chmod, lstat, mkdir, rm } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import { Failure } from '../../contracts/failure.js';
 import { unlessMissing } from '../files.js';
+import { hurry } from '../pace.js';
 
 const bodyLimit = 16_384;
 const requestLimit = 45_000;
@@ -27,6 +28,7 @@ export async function listenPluginSocket({ directory, file, endpoints, dispatch,
       response.writeHead(404).end();
       return;
     }
+    response.on('close', hurry());
     void readBody(request)
       .then((body) => dispatch(request.url!, JSON.parse(body)))
       .then(

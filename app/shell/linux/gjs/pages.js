@@ -36,7 +36,11 @@ const probe = startProbe();
 /** Where the window's page, its files and its storage come from. */
 export function createPages({ send, storage }) {
   let folder = null;
+  // Its look at its own memory takes a third of what the page does while nothing happens.
+  const memory = new WebKit2.MemoryPressureSettings();
+  memory.set_poll_interval(600);
   const context = new WebKit2.WebContext({
+    memory_pressure_settings: memory,
     website_data_manager: new WebKit2.WebsiteDataManager({
       base_data_directory: GLib.build_filenamev([storage, 'data']),
       base_cache_directory: GLib.build_filenamev([storage, 'cache']),

@@ -58,7 +58,8 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
 
   const requestList = useVisiblePageRefresh('agents', readList, { concerned: () => false, wanted: () => !busy.value });
   watch(() => {
-    if (runtime !== 'openclaw') return state.status.runtimes;
+    // The computer's own connections may have changed without a word in the status.
+    if (runtime !== 'openclaw') return state.statusReads;
     const { integration, openClawPaused } = state.status;
     return JSON.stringify([
       integration?.installed,
