@@ -38,7 +38,7 @@ export default defineConfig({
         extends: true,
         test: { ...quick, name: 'window', include: ['window/**/*.test.ts'], environment: 'happy-dom' },
       },
-      // Real windows and processes: a few at a time, each with minutes to spare.
+      // Real windows and processes, which need the built application.
       {
         extends: true,
         test: {

@@ -12,11 +12,13 @@ export function useDocumentVisible(): Readonly<Ref<boolean>> {
 /** Nobody watches a page for longer without touching anything. */
 const attention = 60_000;
 const signsOfUse = ['focus', 'pointermove', 'pointerdown', 'wheel', 'keydown'];
-let attended: Ref<boolean> | undefined;
 
 /** What appears while nobody looks has to rest from the start, so all of the page shares one answer. */
-function followAttention(): Ref<boolean> {
+let attended: ReturnType<typeof followAttention> | undefined;
+
+function followAttention() {
   const seen = ref(true);
+  let users = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   function leave() {
     clearTimeout(timer);
@@ -24,13 +26,22 @@ function followAttention(): Ref<boolean> {
   }
   function attend() {
     clearTimeout(timer);
-    timer = setTimeout(leave, attention);
+    if (users > 0) timer = setTimeout(leave, attention);
     seen.value = true;
   }
-  attend();
   window.addEventListener('blur', leave);
   for (const name of signsOfUse) window.addEventListener(name, attend, { capture: true, passive: true });
-  return seen;
+  return {
+    seen,
+    join() {
+      users += 1;
+      if (seen.value) attend();
+    },
+    part() {
+      users -= 1;
+      if (users === 0) clearTimeout(timer);
+    },
+  };
 }
 
 /**
@@ -39,7 +50,9 @@ function followAttention(): Ref<boolean> {
  */
 export function useDocumentWatched(): Readonly<Ref<boolean>> {
   const visible = useDocumentVisible();
-  const seen = (attended ??= followAttention());
+  const { seen, join, part } = (attended ??= followAttention());
+  onMounted(join);
+  onUnmounted(part);
   return computed(() => visible.value && seen.value);
 }
 

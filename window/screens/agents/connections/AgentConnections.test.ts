@@ -152,7 +152,7 @@ test('a switch that failed says so until the user has seen it', async () => {
   answerWith(({ action }) => (action === 'toggle-connection' ? fail('connection_operation_in_progress') : undefined));
   await wrapper.find('[role=switch]').trigger('click');
   await flushPromises();
-  store.state.statusReads += 1;
+  store.state.status.runtimes = [];
   await flushPromises();
   expect(wrapper.text()).toContain('Another connection operation is in progress');
   await press('Retry');

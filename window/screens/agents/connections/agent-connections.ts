@@ -59,7 +59,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
   const requestList = useVisiblePageRefresh('agents', readList, { concerned: () => false, wanted: () => !busy.value });
   watch(() => {
     // The computer's own connections may have changed without a word in the status.
-    if (runtime !== 'openclaw') return state.statusReads;
+    if (runtime !== 'openclaw') return [state.statusReads, state.status.runtimes];
     const { integration, openClawPaused } = state.status;
     return JSON.stringify([
       integration?.installed,
