@@ -39,10 +39,8 @@ export function createStatusGate(deps: Deps) {
       emptyAccountFields(state);
       state.version += 1;
     }
-    // Mostly nothing has changed, and the page stands as it is.
-    if (JSON.stringify(record) !== JSON.stringify(toRaw(state.status))) {
-      state.status = scopeChanged ? record : withNewestOperation(state.status, record);
-    }
+    if (scopeChanged) state.status = record;
+    else renew(state.status, withNewestOperation(state.status, record));
     state.statusReads += 1;
     // Any readable status ends the start, whoever asked for it.
     state.initialized = true;
@@ -53,6 +51,17 @@ export function createStatusGate(deps: Deps) {
   }
 
   return { accept, generation: () => generation };
+}
+
+/** Changes only what has changed, so that the rest of the page stands as it is. */
+function renew(known: Record<string, unknown>, record: Record<string, unknown>) {
+  const before = toRaw(known);
+  for (const name of Object.keys({ ...before, ...record })) {
+    if (!(name in record)) delete known[name];
+    else if (!(name in before) || JSON.stringify(before[name]) !== JSON.stringify(record[name])) {
+      known[name] = record[name];
+    }
+  }
 }
 
 function changesScope(known: Partial<FullStatus>, record: Partial<FullStatus>): boolean {

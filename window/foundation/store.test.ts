@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { watch } from 'vue';
 import { fail, scriptedMain } from '../../test/support/window/scripted/main-process.js';
 import type { WindowStateName } from '../../test/support/window/scripted/states.js';
 import { createStore } from './store.js';
@@ -93,6 +94,24 @@ test('only account, login or service make the window start afresh', async () => 
   scripted.update({ authorizationRevision: 3 });
   await pollStatus();
   expect([state.page, generation(), state.version]).toEqual(['home', 2, 2]);
+});
+
+test('a status changes only what it says anew', async () => {
+  const { state, loadInitialState, pollStatus, scripted } = open();
+  await loadInitialState();
+  const renewed: string[] = [];
+  for (const name of ['runtimes', 'paused', 'pluginUpdate'] as const) {
+    const stop = watch(
+      () => state.status[name],
+      () => renewed.push(name),
+      { flush: 'sync' },
+    );
+    onTestFinished(stop);
+  }
+  scripted.update({ paused: true, pluginUpdate: undefined });
+  await pollStatus();
+  expect(renewed.sort()).toEqual(['paused', 'pluginUpdate']);
+  expect(state.status).toMatchObject({ paused: true, pluginUpdate: undefined });
 });
 
 test('an older status keeps what a plugin command has answered since', async () => {

@@ -22,9 +22,44 @@ export function createSteadyClock(): Now {
   };
 }
 
+const beat = 1000;
+
+/** All regular work happens on one beat: to wake a process that rests costs more than most of it. */
+class Interval implements TimerHandle {
+  private timer!: ReturnType<typeof setTimeout>;
+  private holds = true;
+
+  constructor(
+    private readonly run: () => void,
+    private readonly milliseconds: number,
+  ) {
+    this.wait();
+  }
+
+  private wait() {
+    const due = Date.now() + this.milliseconds;
+    const delay = this.milliseconds < beat ? 0 : Math.round(due / beat) * beat - due;
+    this.timer = setTimeout(() => {
+      this.wait();
+      this.run();
+    }, this.milliseconds + delay);
+    if (!this.holds) this.unref();
+  }
+
+  unref() {
+    this.holds = false;
+    // A browser's timers are numbers.
+    (this.timer as Partial<NodeJS.Timeout>).unref?.();
+  }
+
+  stop() {
+    clearTimeout(this.timer);
+  }
+}
+
 export const systemTimers: Timers = {
   setTimeout: (run, milliseconds) => setTimeout(run, milliseconds),
   clearTimeout: (timer) => clearTimeout(timer as NodeJS.Timeout),
-  setInterval: (run, milliseconds) => setInterval(run, milliseconds),
-  clearInterval: (timer) => clearInterval(timer as NodeJS.Timeout),
+  setInterval: (run, milliseconds) => new Interval(run, milliseconds),
+  clearInterval: (timer) => (timer as Interval).stop(),
 };

@@ -34,17 +34,15 @@ export function useReviewCounts() {
     concerned: (type) => type === 'collaboration.changed',
   });
 
-  watch(
-    () => {
-      const { authorizationRevision, deviceId, accountScope, baseURL, connected } = state.status;
-      return [JSON.stringify([authorizationRevision, deviceId, accountScope, baseURL]), connected] as const;
-    },
-    ([scope, connected], [scopeBefore]) => {
-      generation += 1;
-      if (scope !== scopeBefore || !connected) counts.value = null;
-      refresh();
-    },
-  );
+  const scope = () => {
+    const { authorizationRevision, deviceId, accountScope, baseURL } = state.status;
+    return JSON.stringify([authorizationRevision, deviceId, accountScope, baseURL]);
+  };
+  watch([scope, () => state.status.connected], ([current, connected], [before]) => {
+    generation += 1;
+    if (current !== before || !connected) counts.value = null;
+    refresh();
+  });
   watch(
     () => state.capabilities.browserReviewVersion,
     () => {

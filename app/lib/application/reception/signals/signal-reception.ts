@@ -43,7 +43,7 @@ interface Owner {
   connected: boolean;
   /** When every source is due. */
   deadline: number;
-  timer?: TimerHandle;
+  timer?: { handle: TimerHandle; due: number };
   work?: Promise<void>;
   socket?: { stop(): Promise<unknown> | void };
 }
@@ -100,9 +100,11 @@ export function createSignalReception(deps: Dependencies) {
 
   function arm(owner: Owner) {
     if (!isCurrent(owner) || owner.work) return;
-    if (owner.timer) unschedule(owner.timer);
     const due = Math.min(owner.deadline, ...owner.pending.values());
-    owner.timer = schedule(() => run(owner), Math.max(0, due - now()));
+    // While the computer sleeps, its timers do, too.
+    if (owner.timer?.due === due && due > now()) return;
+    if (owner.timer) unschedule(owner.timer.handle);
+    owner.timer = { due, handle: schedule(() => run(owner), Math.max(0, due - now())) };
   }
 
   function enqueue(owner: Owner, sources: readonly SignalSource[], delay: number) {
@@ -114,6 +116,7 @@ export function createSignalReception(deps: Dependencies) {
   }
 
   function run(owner: Owner) {
+    owner.timer = undefined;
     if (!isCurrent(owner) || owner.work) return;
     const time = now();
     if (owner.deadline <= time) {
@@ -223,7 +226,7 @@ export function createSignalReception(deps: Dependencies) {
     if (!owner) return;
     state = undefined;
     owner.controller.abort();
-    if (owner.timer) unschedule(owner.timer);
+    if (owner.timer) unschedule(owner.timer.handle);
     await Promise.all([stopSocket(owner), owner.work]);
   }
 

@@ -84,7 +84,7 @@ const endings = ['feishu_registration_expired', 'feishu_registration_denied', 'f
 /** Somebody else is at work. */
 const occupied = ['channel_operation_in_progress', 'connection_operation_in_progress', 'application_is_quitting'];
 const nothing = () => {};
-const tickPause = 1000;
+const tickEvery = 1000;
 const pollPause = 5000;
 const lastPatience = 2000;
 
@@ -97,6 +97,7 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
   let current: Scope | undefined;
   let running = false;
   let timer: TimerHandle | undefined;
+  let reconciling: Promise<void> | undefined;
 
   function capture(): Call {
     const context = deps.captureContext();
@@ -303,16 +304,10 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
     await poll(call);
   }
 
-  function schedule(delay: number) {
-    const mine = timers.setTimeout(() => {
-      void reconcile()
-        .catch(() => {})
-        .then(() => {
-          if (running && timer === mine) schedule(tickPause);
-        });
-    }, delay);
-    mine.unref?.();
-    timer = mine;
+  function tick() {
+    reconciling ??= reconcile()
+      .catch(() => {})
+      .finally(() => (reconciling = undefined));
   }
 
   return {
@@ -339,13 +334,15 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
     start() {
       if (running) return;
       running = true;
-      schedule(0);
+      timer = timers.setInterval(tick, tickEvery);
+      timer.unref?.();
+      tick();
     },
 
     /** An answer that is on its way gets a moment: it may hold the secret of a new app. */
     async stop() {
       running = false;
-      if (timer) timers.clearTimeout(timer);
+      if (timer) timers.clearInterval(timer);
       timer = undefined;
       const ended = current;
       current = undefined;
