@@ -45,8 +45,10 @@ export function judgeFigure({ name, value, goal, unit, floor }: Figure): boolean
   const holds = value <= goal;
   const figures = [
     name.padEnd(30),
-    `${value.toFixed(1)} ${unit}`.padEnd(20),
-    ...(floor ? [`floor ${floor.toFixed(1)}`.padEnd(14), `ratio ${(value / floor).toFixed(2)}`.padEnd(13)] : []),
+    `${value.toFixed(value < 10 ? 2 : 1)} ${unit}`.padEnd(20),
+    ...(floor
+      ? [`floor ${floor.toFixed(floor < 10 ? 2 : 1)}`.padEnd(14), `ratio ${(value / floor).toFixed(2)}`.padEnd(13)]
+      : []),
     `goal ${goal.toFixed(0)}`.padEnd(10),
     holds ? 'holds' : 'MISSED',
   ];
