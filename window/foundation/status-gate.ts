@@ -57,10 +57,7 @@ export function createStatusGate(deps: Deps) {
 function renew(known: Record<string, unknown>, record: Record<string, unknown>) {
   const before = toRaw(known);
   for (const name of Object.keys({ ...before, ...record })) {
-    if (!(name in record)) delete known[name];
-    else if (!(name in before) || JSON.stringify(before[name]) !== JSON.stringify(record[name])) {
-      known[name] = record[name];
-    }
+    if (JSON.stringify(before[name]) !== JSON.stringify(record[name])) known[name] = record[name];
   }
 }
 

@@ -24,7 +24,7 @@ export function createSteadyClock(): Now {
 
 const beat = 1000;
 
-/** All regular work happens on one beat: to wake a process that rests costs more than most of it. */
+/** Work at whole seconds happens on one beat: to wake a process that rests costs more than most of it. */
 class Interval implements TimerHandle {
   private timer!: ReturnType<typeof setTimeout>;
   private holds = true;
@@ -38,7 +38,7 @@ class Interval implements TimerHandle {
 
   private wait() {
     const due = Date.now() + this.milliseconds;
-    const delay = this.milliseconds < beat ? 0 : Math.round(due / beat) * beat - due;
+    const delay = this.milliseconds % beat ? 0 : Math.round(due / beat) * beat - due;
     this.timer = setTimeout(() => {
       this.wait();
       this.run();

@@ -173,3 +173,22 @@ test('a code that has ended is forgotten, with its reason', async () => {
   await clock.advance(605_000);
   expect(await ask({ action: 'status' })).toMatchObject({ authorizationError: 'feishu_registration_expired' });
 });
+
+test('what hangs when the service stops holds up no registration after the next start', async () => {
+  const { begin, clock, heard, world, service } = setUp();
+  await begin();
+  world.occupied = 'channel_operation_in_progress';
+  world.answer = async () => granted;
+  await clock.advance(10_000);
+  world.restart = () => new Promise(() => {});
+  world.occupied = '';
+  await clock.advance(2000);
+  expect(heard.alone).toBe(1);
+  await service.stop();
+
+  world.restart = async () => {};
+  world.app = { ...world.app, application: null };
+  await begin();
+  await clock.advance(10_000);
+  expect(world.app.application).toMatchObject({ appId: 'cli_new' });
+});

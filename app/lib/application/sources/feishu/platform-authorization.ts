@@ -305,9 +305,13 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
   }
 
   function tick() {
-    reconciling ??= reconcile()
+    if (reconciling) return;
+    const mine = reconcile()
       .catch(() => {})
-      .finally(() => (reconciling = undefined));
+      .finally(() => {
+        if (reconciling === mine) reconciling = undefined;
+      });
+    reconciling = mine;
   }
 
   return {
@@ -344,6 +348,8 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
       running = false;
       if (timer) timers.clearInterval(timer);
       timer = undefined;
+      // What still hangs there must not hold up the next start.
+      reconciling = undefined;
       const ended = current;
       current = undefined;
       ended?.ending.abort();
