@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { setFlagsFromString } from 'node:v8';
 import { applicationIdentifier } from './composition/ground/build.js';
 import { codeOf, Failure, systemCode } from './lib/contracts/failure.js';
 import { scriptModeVariable } from './lib/contracts/runtimes/runtime-driver.js';
@@ -18,6 +19,8 @@ if (process.env[scriptModeVariable] === '1') {
 } else await startApplication();
 
 async function startApplication() {
+  // Regular work has seconds of rest in between: optimizing it early costs more than it saves.
+  setFlagsFromString('--interrupt-budget=1000000');
   if (process.platform !== 'linux') {
     console.error('Tavirn has a window on Linux only, so far.');
     process.exit(1);

@@ -13,6 +13,8 @@ test('values arrive as they left', () => {
   };
   expect(decode(encode(value))).toStrictEqual(value);
   expect(decode(encode(undefined))).toBeUndefined();
+  // eslint-disable-next-line no-sparse-arrays
+  for (const single of [[1, , 2], [-0], { a: NaN }, { $: 1 }]) expect(decode(encode(single))).toEqual(single);
 });
 
 test('a member "__proto__" stays a member', () => {

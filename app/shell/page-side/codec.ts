@@ -5,15 +5,32 @@ import { Failure } from '../../lib/contracts/failure.js';
  * member "$" of its own is wrapped the same way.
  */
 export function encode(value: unknown): string {
-  return JSON.stringify(pack(value, new Set()));
+  return JSON.stringify(isPlain(value, 0) ? value : pack(value, new Set()));
 }
 
 export function decode(text: string): unknown {
-  return unpack(JSON.parse(text));
+  const value: unknown = JSON.parse(text);
+  return text.includes('"$"') ? unpack(value) : value;
 }
 
 /** Deeper values would exhaust the stack of whoever reads them. */
 const deepest = 500;
+
+/** Most values are as JSON has them, and looking costs less than a copy. */
+function isPlain(value: unknown, depth: number): boolean {
+  if (typeof value === 'number') return Number.isFinite(value) && !Object.is(value, -0);
+  if (typeof value !== 'object') return typeof value === 'string' || typeof value === 'boolean';
+  if (value === null) return true;
+  if (depth === deepest) return false;
+  if (Array.isArray(value)) {
+    // Unlike `every`, this sees what is missing.
+    for (const entry of value) if (!isPlain(entry, depth + 1)) return false;
+    return true;
+  }
+  if (Object.getPrototypeOf(value) !== Object.prototype || '$' in value) return false;
+  for (const name in value) if (!isPlain((value as Record<string, unknown>)[name], depth + 1)) return false;
+  return true;
+}
 
 function pack(value: unknown, inside: Set<object>): unknown {
   switch (typeof value) {

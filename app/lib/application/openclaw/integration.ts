@@ -44,7 +44,7 @@ type Stage = (stage: string) => void;
 const observeEvery = 30_000;
 
 /** Without any sign of a change, an OpenClaw that is in order is asked again after this time. */
-const trustedFor = 10 * 60_000;
+const trustedFor = 30 * 60_000;
 
 /** The plugin inside OpenClaw: its installation, its updates, and whether it is in order. */
 export function createOpenClawIntegration(deps: Dependencies) {

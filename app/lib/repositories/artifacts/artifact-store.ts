@@ -44,14 +44,20 @@ export function readArtifactBindingByID(statePath: string, id: string): Artifact
   });
 }
 
+/* Whoever looks for unfinished work does so all day, and mostly nothing has changed. */
+const rememberedBindings = createDatabaseMemory<Row[]>();
+const rememberedRequests = createDatabaseMemory<ArtifactDeletion[]>();
+
 /** Those that may still route feedback; on request only those that the service hasn't settled yet. */
 export function listArtifactBindings(statePath: string, device: string, pendingOnly = false): ArtifactBinding[] {
   const statuses = ['pending', 'disabling', ...(pendingOnly ? [] : ['verified', 'needs_attention'])];
   const active = `SELECT * FROM artifact_bindings
     WHERE device_id = ? AND status IN (SELECT value FROM json_each(?)) ORDER BY object_key`;
-  return artifactDatabase(statePath, (db) =>
-    statement<[string, string], Row>(db, active).all(device, JSON.stringify(statuses)).map(decode),
+  const wanted = JSON.stringify(statuses);
+  const rows = rememberedBindings([artifactDatabaseFile(statePath)], device + wanted, () =>
+    artifactDatabase(statePath, (db) => statement<[string, string], Row>(db, active).all(device, wanted)),
   );
+  return rows.map(decode);
 }
 
 export const listManagedArtifactBindings: ArtifactBindingStore['listManagedArtifactBindings'] = (
@@ -145,7 +151,9 @@ export function listArtifactDeletions(statePath: string, device: string): Artifa
 /** What the service hasn't confirmed yet, for earlier identities of this computer too. */
 export function unconfirmedArtifactDeletions(statePath: string): ArtifactDeletion[] {
   const open = 'SELECT * FROM artifact_deletions WHERE request IS NOT NULL ORDER BY binding_id';
-  return artifactDatabase(statePath, (db) => statement<[], ArtifactDeletion>(db, open).all());
+  return rememberedRequests([artifactDatabaseFile(statePath)], '', () =>
+    artifactDatabase(statePath, (db) => statement<[], ArtifactDeletion>(db, open).all()),
+  );
 }
 
 export function finishArtifactDeletion(statePath: string, device: string, binding: string, remote = false): void {

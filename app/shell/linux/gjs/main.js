@@ -34,6 +34,8 @@ if (!settings.hardwareAcceleration) {
   GLib.setenv('GDK_GL', 'disable', true);
   GLib.setenv('WEBKIT_DISABLE_DMABUF_RENDERER', '1', true);
 }
+// Even a resting page collects garbage now and then. To wake a thread for each core costs more than the work itself.
+GLib.setenv('JSC_numberOfGCMarkers', '1', false);
 if (!Gtk.init_check(null)[0]) {
   send({ event: 'missing', what: 'display' });
   System.exit(1);
