@@ -112,7 +112,7 @@ test('an OpenClaw in order is asked again only for a reason, one in trouble at e
   for (const reason of [
     () => (state.integration = { ...loaded }),
     () => (state.trace = 'after'),
-    () => (state.now += 600_000),
+    () => (state.now += 30 * 60_000),
     doubt,
   ]) {
     expect(await asks()).toBe(false);
