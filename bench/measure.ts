@@ -13,6 +13,7 @@ export interface Goal {
 const sorted = (values: readonly number[]) => [...values].sort((a, b) => a - b);
 export const median = (values: readonly number[]) => sorted(values)[Math.floor(values.length / 2)]!;
 const high = (values: readonly number[]) => sorted(values)[Math.ceil(values.length * 0.95) - 1]!;
+const short = (value: number) => value.toFixed(value < 10 ? 2 : 1);
 const ms = (value: number) => `${value.toFixed(value < 100 ? 2 : 0)} ms`;
 
 export function judge({ name, own, floor, ratio }: Goal): boolean {
@@ -45,10 +46,8 @@ export function judgeFigure({ name, value, goal, unit, floor }: Figure): boolean
   const holds = value <= goal;
   const figures = [
     name.padEnd(30),
-    `${value.toFixed(value < 10 ? 2 : 1)} ${unit}`.padEnd(20),
-    ...(floor
-      ? [`floor ${floor.toFixed(floor < 10 ? 2 : 1)}`.padEnd(14), `ratio ${(value / floor).toFixed(2)}`.padEnd(13)]
-      : []),
+    `${short(value)} ${unit}`.padEnd(20),
+    ...(floor ? [`floor ${short(floor)}`.padEnd(14), `ratio ${(value / floor).toFixed(2)}`.padEnd(13)] : []),
     `goal ${goal.toFixed(0)}`.padEnd(10),
     holds ? 'holds' : 'MISSED',
   ];

@@ -16,7 +16,7 @@ import { projectRelationships } from '../lib/domain/artifacts/relationship-proje
 import { integrationReady } from '../lib/domain/openclaw/integration.js';
 import { createSetupReset } from '../lib/host/account/setup-reset.js';
 import { clearHistoryView } from '../lib/host/events/history-view.js';
-import { createDatabaseMemory } from '../lib/host/database-memory.js';
+import { createFileMemory } from '../lib/host/file-memory.js';
 import { directoryBytes } from '../lib/host/files.js';
 import { runStartupMigrations } from '../lib/host/storage/startup-migrations.js';
 import { agentsRepository } from '../lib/repositories/agents-sqlite.js';
@@ -129,7 +129,7 @@ export function composeStorage(needs: Dependencies) {
       takeOverSignals(inbox(partition), inbox(former));
     },
   });
-  const recordedAgents = createDatabaseMemory<FullStatus['domainAgents']>();
+  const recordedAgents = createFileMemory<FullStatus['domainAgents']>();
   const maintenance = createDataMaintenance({
     scope: ground.changeScope,
     canRun: () => coordination.canMaintainData(),
@@ -181,7 +181,7 @@ export function composeStorage(needs: Dependencies) {
     publish,
   });
 
-  const rememberedAgents = createDatabaseMemory<FullStatus['domainAgents']>();
+  const rememberedAgents = createFileMemory<FullStatus['domainAgents']>();
   function agentsOf(owner: ProfileView) {
     const [statePath, device] = [places.statePath(owner), owner.deviceId];
     return rememberedAgents([domainFile(statePath, 'agents')], device, () => agentsRepository.all(statePath, device));

@@ -5,7 +5,7 @@ import { createReviewReadiness } from '../../lib/application/sources/reviews/rev
 import { createScreenshotClient } from '../../lib/clients/reception/signal-screenshot.js';
 import { systemTimers } from '../../lib/contracts/time.js';
 import { authorizationProof, createAuthorizationListener } from '../../lib/host/account/authorization-listener.js';
-import { createDatabaseMemory } from '../../lib/host/database-memory.js';
+import { createFileMemory } from '../../lib/host/file-memory.js';
 import { readRegularJSON } from '../../lib/host/openclaw/setup/plugin-plan.js';
 import { agentsRepository } from '../../lib/repositories/agents-sqlite.js';
 import { domainFile } from '../../lib/repositories/storage/index.js';
@@ -31,7 +31,7 @@ export function composeReviews(needs: SourceNeeds) {
       checkSession: commands.checkSession,
     },
   });
-  const stored = createDatabaseMemory<void>();
+  const stored = createFileMemory<void>();
   const reviews = createBrowserReviews({
     captureAccount: storage.domainContext,
     context: artifacts.callbackContext,

@@ -9,7 +9,7 @@ import type {
 } from '../../contracts/reception/reminders.js';
 import { inTurns } from '../../domain/pace.js';
 import { checkedPolicy, emptyPolicy, ownApp, providerOf } from '../../domain/reception/reminder-rules.js';
-import { createDatabaseMemory } from '../database-memory.js';
+import { createFileMemory } from '../file-memory.js';
 import { atomicJSON, unlessMissing } from '../files.js';
 import { readNotice, readPrivateJSON, type Notice } from './notices.js';
 import { createPace } from '../pace.js';
@@ -26,7 +26,7 @@ const noticeName = /^([0-9a-f]{64})\.json$/;
 
 /** The reminder folder of one account and device. The Bridge reads the policy there, and writes the notices. */
 export function createReminderFiles({ encrypt, decrypt }: Dependencies) {
-  const rememberedPolicy = createDatabaseMemory<ReminderPolicy | null>();
+  const rememberedPolicy = createFileMemory<ReminderPolicy | null>();
   const writePolicy = (folder: string, policy: ReminderPolicy) =>
     atomicJSON(policyFile(folder), policy, { durable: true });
 

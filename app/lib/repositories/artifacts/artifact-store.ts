@@ -9,7 +9,7 @@ import { verifyArtifactIdentity } from '../../domain/artifacts/artifact-identity
 import { bindingRequest } from '../../domain/artifacts/binding-request.js';
 import { sameRuntimeConversation } from '../../domain/artifacts/runtime-conversation.js';
 import { pick } from '../../domain/facts.js';
-import { createDatabaseMemory } from '../../host/database-memory.js';
+import { createFileMemory } from '../../host/file-memory.js';
 import { statement, transaction } from '../storage/sqlite.js';
 import { artifactDatabase, artifactDatabaseFile } from './artifact-database.js';
 
@@ -45,8 +45,8 @@ export function readArtifactBindingByID(statePath: string, id: string): Artifact
 }
 
 /* Whoever looks for unfinished work does so all day, and mostly nothing has changed. */
-const rememberedBindings = createDatabaseMemory<Row[]>();
-const rememberedRequests = createDatabaseMemory<ArtifactDeletion[]>();
+const rememberedBindings = createFileMemory<Row[]>();
+const rememberedRequests = createFileMemory<ArtifactDeletion[]>();
 
 /** Those that may still route feedback; on request only those that the service hasn't settled yet. */
 export function listArtifactBindings(statePath: string, device: string, pendingOnly = false): ArtifactBinding[] {
@@ -139,7 +139,7 @@ export function deletedBindingIDs(statePath: string, device: string): Set<string
 }
 
 /** Every look at a relationship asks for them. */
-const rememberedDeletions = createDatabaseMemory<ArtifactDeletion[]>();
+const rememberedDeletions = createFileMemory<ArtifactDeletion[]>();
 
 export function listArtifactDeletions(statePath: string, device: string): ArtifactDeletion[] {
   const own = 'SELECT * FROM artifact_deletions WHERE device_id = ? ORDER BY binding_id';

@@ -1,6 +1,6 @@
 import type { DomainContext } from '../../../contracts/domain-context.js';
 import type { Metadata } from '../../../data-contracts/index.js';
-import { createDatabaseMemory } from '../../../host/database-memory.js';
+import { createFileMemory } from '../../../host/file-memory.js';
 import { createPace } from '../../../host/pace.js';
 import type { CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
 import type { RelationsRepository } from '../../../repositories/relations/relations-sqlite.js';
@@ -38,7 +38,7 @@ interface Standing {
 export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies) {
   const { eventsStore, relationsStore } = deps;
   let current: ReturnType<typeof follow> | null = null;
-  const remembered = createDatabaseMemory<Standing>();
+  const remembered = createFileMemory<Standing>();
 
   /** What is known of one account's stores, as long as nobody else writes to them. */
   function follow(owner: JournalOwner, { metadata: { revision }, relations, ...stores }: Standing) {

@@ -14,7 +14,7 @@ import {
   withHooks,
   type NativeSettings,
 } from '../../../domain/runtimes/hook-settings.js';
-import { createDatabaseMemory } from '../../database-memory.js';
+import { createFileMemory } from '../../file-memory.js';
 import { readPrivate, writePrivate } from '../protocol/private-files.js';
 import {
   closeToOthers,
@@ -131,7 +131,7 @@ export function createClaudeSetup({ userHome, scripts }: Dependencies) {
   }
 
   /** Claude Code's own file may be long, and somebody asks every few seconds. */
-  const remembered = createDatabaseMemory<Promise<boolean>>();
+  const remembered = createFileMemory<Promise<boolean>>();
 
   /** Whether Claude Code still leads to this installation, with the executable of today. */
   function isWired(manifest: Manifest, node: string): Promise<boolean> {

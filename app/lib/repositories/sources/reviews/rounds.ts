@@ -4,7 +4,7 @@ import type { ConversationIdentity } from '../../../contracts/artifacts/relation
 import { Failure } from '../../../contracts/failure.js';
 import type { WorkContext } from '../../../data-contracts/index.js';
 import { conversation } from '../../../domain/artifacts/relationship-projection.js';
-import { createDatabaseMemory } from '../../../host/database-memory.js';
+import { createFileMemory } from '../../../host/file-memory.js';
 import { statement, transaction } from '../../storage/sqlite.js';
 import { readReviews, reviewFile, writeReviews, type ReviewContext } from './review-file.js';
 
@@ -75,7 +75,7 @@ export const roundEpoch = (context: ReviewContext, id: string): string =>
   });
 
 /** Every relationship page asks for them. */
-const remembered = createDatabaseMemory<ListedRound[]>();
+const remembered = createFileMemory<ListedRound[]>();
 
 /** The newest first. */
 export function listRounds(context: ReviewContext, drafts = false): ListedRound[] {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import SQLite, { type Database } from 'better-sqlite3';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../../../test/support/temporary.js';
-import { createDatabaseMemory } from './database-memory.js';
+import { createFileMemory } from './file-memory.js';
 
 const engine = createRequire(import.meta.url).resolve('better-sqlite3');
 
@@ -23,7 +23,7 @@ test('what is remembered of a database outlives no change, whoever makes it', ()
 
   let reader = create(file, 0);
   const writer = open();
-  const remembered = createDatabaseMemory<number>();
+  const remembered = createFileMemory<number>();
   let reads = 0;
   const look = () =>
     remembered([file], 'number', () => {

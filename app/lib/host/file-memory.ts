@@ -1,7 +1,7 @@
 import { fileStamp } from './events/journal-folders.js';
 
-/** Remembers what was last read from SQLite files until somebody writes to them: opening one costs far more than a look. */
-export function createDatabaseMemory<Value>() {
+/** Remembers what was last read from files until somebody writes to them. A database may be written beside its file. */
+export function createFileMemory<Value>() {
   let last: { stamp: string; value: Value } | null = null;
   return (files: readonly string[], what: string, read: () => Value): Value => {
     const moved = fileStamp(...files.flatMap((file) => [file, `${file}-wal`]));
