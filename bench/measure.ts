@@ -48,7 +48,7 @@ export function judgeFigure({ name, value, goal, unit, floor }: Figure): boolean
     name.padEnd(30),
     `${short(value)} ${unit}`.padEnd(20),
     ...(floor ? [`floor ${short(floor)}`.padEnd(14), `ratio ${(value / floor).toFixed(2)}`.padEnd(13)] : []),
-    `goal ${goal.toFixed(0)}`.padEnd(10),
+    `goal ${goal}`.padEnd(10),
     holds ? 'holds' : 'MISSED',
   ];
   console.log(figures.join(' '));

@@ -121,6 +121,31 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     await eventually(() => window.runScript('heard')).toEqual([{ sequence: 1 }, 'receiver']);
   });
 
+  test('who asks again gets a copy of what holds now, also after a reload', async () => {
+    const { desktop, window } = await open({
+      'page.js': `
+        const ask = async () => {
+          const answer = await tavirn.status();
+          return answer.push('mine') && answer.join();
+        };
+        window.askAgain = async () => {
+          window.heard = [await ask(), await ask(), ...(await Promise.all([ask(), ask(), ask()])), await ask()];
+        };`,
+    });
+    const answers = ['a', 'a', 'a', 'b', 'a', 'a'];
+    let asked = 0;
+    desktop.requests.answer('tavirn:status', () => [answers[asked++ % answers.length]]);
+    async function askAgain() {
+      await eventually(() => window.runScript('typeof askAgain')).toBe('function');
+      await window.runScript('askAgain(); 0');
+      await eventually(() => window.runScript('window.heard')).toEqual(answers.map((answer) => `${answer},mine`));
+    }
+    await askAgain();
+    await window.runScript('location.reload(); 0');
+    await eventually(() => window.runScript('typeof heard')).toBe('undefined');
+    await askAgain();
+  });
+
   test('the page is confined to its own files and its bridge', async () => {
     const { window, folder } = await open({
       'index.html': `<!doctype html><script>window.inline = true</script>

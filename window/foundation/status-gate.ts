@@ -57,7 +57,8 @@ export function createStatusGate(deps: Deps) {
 function renew(known: Record<string, unknown>, record: Record<string, unknown>) {
   const before = toRaw(known);
   for (const name of Object.keys({ ...before, ...record })) {
-    if (JSON.stringify(before[name]) !== JSON.stringify(record[name])) known[name] = record[name];
+    const same = before[name] === record[name] || JSON.stringify(before[name]) === JSON.stringify(record[name]);
+    if (!same) known[name] = record[name];
   }
 }
 

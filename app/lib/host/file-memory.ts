@@ -8,7 +8,10 @@ export function createFileMemory<Value>() {
     const stamp = moved && `${what} ${moved}`;
     if (stamp !== null && last?.stamp === stamp) return last.value;
     const value = read();
-    last = stamp === null ? null : { stamp, value };
+    const mine = stamp === null ? null : { stamp, value };
+    last = mine;
+    // What failed may work the next time.
+    if (value instanceof Promise) value.catch(() => last === mine && (last = null));
     return value;
   };
 }

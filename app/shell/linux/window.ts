@@ -1,6 +1,6 @@
 import { codeOf, Failure } from '../../lib/contracts/failure.js';
 import { decode, encode } from '../page-side/codec.js';
-import type { Down } from '../page-side/side.js';
+import type { Down, Up } from '../page-side/side.js';
 import { createListeners } from '../listeners.js';
 import type { Held, Sender, ShellWindow, WindowOptions } from '../shell.js';
 import type { Helper, HelperEvent } from './helper.js';
@@ -30,6 +30,8 @@ export function createLinuxWindow(deps: Dependencies) {
   const closing = createListeners<[Held]>();
   const navigating = createListeners<[Held]>();
   let frame: Sender = {};
+  /** What the page was last told, by channel: it asks some things again and again. */
+  const answers = new Map<string, { number: number; value: string }>();
   let page: Page | undefined;
   let loaded: Promise<unknown> = Promise.resolve();
   let shown = true;
@@ -61,10 +63,14 @@ export function createLinuxWindow(deps: Dependencies) {
     let asked = 0;
     try {
       // Any script of the page may have written it.
-      const request = decode(text as string) as { number: unknown; channel: string; args: unknown[] };
+      const request = decode(text as string) as Up;
+      const { channel, args } = request;
       asked = Number(request.number);
-      const value = await deps.answer(request.channel, sender, request.args);
-      reply = encode({ number: asked, value } satisfies Down);
+      const value = encode(await deps.answer(channel, sender, args));
+      const last = answers.get(channel);
+      const same = last?.number === request.known && last.value === value;
+      if (!same && args.length === 0) answers.set(channel, { number: asked, value });
+      reply = same ? encode({ number: asked, same } satisfies Down) : `{"number":${asked},"value":${value}}`;
     } catch (error) {
       reply = encode({ number: asked, failure: codeOf(error) } satisfies Down);
     }

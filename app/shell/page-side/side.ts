@@ -1,9 +1,28 @@
 import type { BridgeSide, Off } from '../shell.js';
 import { decode, encode } from './codec.js';
 
-/** What travels to the page: the answer to one of its requests, or a push. */
+/** What travels from the page. */
+export interface Up {
+  number: number;
+  channel: string;
+  args: unknown[];
+  /** The number of an earlier request without arguments whose answer is still at hand; 0: none. */
+  known: number;
+}
+
+/** What travels to the page: the answer to one of its requests, or a push. `same`: the answer that it knows. */
 export type Down =
-  { number: number; value: unknown } | { number: number; failure: string } | { channel: string; values: unknown[] };
+  | { number: number; value: unknown }
+  | { number: number; same: true }
+  | { number: number; failure: string }
+  | { channel: string; values: unknown[] };
+
+interface Waiting {
+  channel: string;
+  repeatable: boolean;
+  done(value: unknown): void;
+  failed(error: Error): void;
+}
 
 /** The page's half of the bridge. Texts go over an element that no page script can reach. */
 export function createBridgeSide(page: Window & typeof globalThis): BridgeSide {
@@ -14,22 +33,31 @@ export function createBridgeSide(page: Window & typeof globalThis): BridgeSide {
     event: Event,
   ) => boolean;
   const line = page.document.createElement('i');
-  const waiting = new Map<number, { channel: string; done(value: unknown): void; failed(error: Error): void }>();
+  const waiting = new Map<number, Waiting>();
+  /** As they came, by channel: every caller gets a copy of its own. */
+  const answers = new Map<string, { number: number; text: string }>();
   const listeners = new Map<string, Set<(...values: any[]) => void>>();
   let asked = 0;
 
   line.addEventListener('down', (event) => {
-    const message = decode((event as CustomEvent<string>).detail) as Down;
+    const text = (event as CustomEvent<string>).detail;
+    const message = decode(text) as Down;
     if ('channel' in message) push(message.channel, message.values);
-    else settle(message);
+    else settle(message, text);
   });
 
-  function settle(message: Exclude<Down, { channel: string }>): void {
-    const request = waiting.get(message.number);
-    waiting.delete(message.number);
+  function settle(message: Exclude<Down, { channel: string }>, text: string): void {
+    const { number } = message;
+    const request = waiting.get(number);
+    waiting.delete(number);
     if (!request) return;
-    if ('value' in message) request.done(message.value);
-    else request.failed(new Error(`Error invoking remote method '${request.channel}': Error: ${message.failure}`));
+    const { channel, repeatable, done, failed } = request;
+    if ('failure' in message) {
+      return failed(new Error(`Error invoking remote method '${channel}': Error: ${message.failure}`));
+    }
+    if ('same' in message) return done((decode(answers.get(channel)!.text) as { value: unknown }).value);
+    if (repeatable) answers.set(channel, { number, text });
+    done(message.value);
   }
 
   function push(channel: string, values: unknown[]): void {
@@ -55,8 +83,10 @@ export function createBridgeSide(page: Window & typeof globalThis): BridgeSide {
     ask: (channel, ...args) =>
       new Promise((done, failed) => {
         const number = ++asked;
-        const detail = encode({ number, channel, args });
-        waiting.set(number, { channel, done, failed });
+        const repeatable = args.length === 0;
+        const known = repeatable ? (answers.get(channel)?.number ?? 0) : 0;
+        const detail = encode({ number, channel, args, known } satisfies Up);
+        waiting.set(number, { channel, repeatable, done, failed });
         dispatch(line, new CustomEvent('up', { detail }));
       }),
     onPush(channel, listener): Off {

@@ -1,5 +1,5 @@
-import { existsSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readdirSync, renameSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { bindingName, saveBindings, testBinding } from '../../../../../test/support/store/bindings.js';
 import { startIngestion, stores } from '../../../../../test/support/store/ingestion.js';
@@ -295,4 +295,49 @@ test('a pass ends as soon as the account changes', async () => {
   expect(events()).toEqual([]);
   await pass();
   expect(events()).toHaveLength(1);
+});
+
+test('while nothing moves a pass rests, and whatever moves ends that', async () => {
+  let now = Date.now();
+  const { statePath, pass, events } = account(() => now);
+  const [bound, other] = [testBinding(0), testBinding(1)];
+  saveBindings(statePath, [bound]);
+  await pass();
+  writeCommit(statePath, 1, receivedTask('a', { batch_id: 'b1' }));
+  const notice = writeNotice(statePath, 'source-a', 'running');
+  writeQueue(statePath, {});
+  /** A pass some time after the last change. */
+  function rest() {
+    for (const name of readdirSync(dirname(statePath), { recursive: true })) {
+      const file = join(dirname(statePath), String(name));
+      const { mtimeMs } = statSync(file);
+      if (mtimeMs > now - 60_000) utimesSync(file, mtimeMs / 1000 - 3600, mtimeMs / 1000 - 3600);
+    }
+    return pass();
+  }
+  await rest();
+  await rest();
+
+  writeFileSync(notice, 'Written in place');
+  await rest();
+  expect(events()[0]).not.toHaveProperty('notification_error');
+  now += 30_000;
+  await rest();
+  expect(events()[0]).toHaveProperty('notification_error');
+
+  const moves = [
+    () => writeNotice(statePath, 'source-a', 'sent'),
+    () => writeQueue(statePath, { b1: 'agent_busy' }),
+    () => writeEvidence(statePath, 'manifests', 'b1', replyManifest('b1', bound)),
+    () => saveBindings(statePath, [bound, other]),
+    () => writeCommit(statePath, 2, receivedTask('b')),
+    () => writeJournal(historyFile(statePath, 'c'), receivedTask('c')),
+  ];
+  let last: unknown = null;
+  for (const move of moves) {
+    // It tells the same record as long as it rests.
+    for (let before; before !== last;) [before, last] = [last, await rest()];
+    move();
+    expect(await rest(), String(move)).not.toBe(last);
+  }
 });

@@ -1,5 +1,15 @@
 import type { DomainContext } from '../../../contracts/domain-context.js';
 import type { Metadata } from '../../../data-contracts/index.js';
+import { historyViewFile } from '../../../host/events/history-view.js';
+import {
+  feedFolder,
+  historyFolder,
+  manifestsFolder,
+  noticesFolder,
+  queueFile,
+  receiptsFolder,
+} from '../../../host/events/journal-files.js';
+import { fileStamp } from '../../../host/events/journal-folders.js';
 import { createFileMemory } from '../../../host/file-memory.js';
 import { createPace } from '../../../host/pace.js';
 import type { CheckpointCounts } from '../../../repositories/events/checkpoints-sqlite.js';
@@ -34,11 +44,28 @@ interface Standing {
   handover: string;
 }
 
+/** Even if nothing seems to move: whoever writes into a file leaves its folder's time stamp alone. */
+const longestRest = 30_000;
+
+const domains = ['coordination', 'agents', 'events', 'relations'] as const;
+
+/** All that a pass looks at. */
+function sourcesOf({ statePath, partition }: JournalOwner): string[] {
+  const databases = [...domains.map((name) => domainFile(statePath, name)), `${statePath}.bindings.sqlite`];
+  return [
+    ...databases.flatMap((file) => [file, `${file}-wal`]),
+    ...[feedFolder, historyFolder, noticesFolder, queueFile].map((at) => at(statePath, partition)),
+    ...[historyViewFile, manifestsFolder, receiptsFolder].map((at) => at(statePath)),
+  ];
+}
+
 /** Turns the Bridge's journals into stored events and relationships. One pass at a time: the caller sees to it. */
 export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies) {
   const { eventsStore, relationsStore } = deps;
   let current: ReturnType<typeof follow> | null = null;
   const remembered = createFileMemory<Standing>();
+  /** The last pass, if it left nothing to do. */
+  let rested: { as: string; result: IngestionResult } | null = null;
 
   /** What is known of one account's stores, as long as nobody else writes to them. */
   function follow(owner: JournalOwner, { metadata: { revision }, relations, ...stores }: Standing) {
@@ -75,14 +102,14 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
       state,
       journals,
       updates,
-      /** Gives the revision of the relationships after a pass, and leaves word for the next process. */
-      conclude(before: number): number {
+      /** After a pass: leaves word for the next process, once it is through with everything. */
+      conclude(before: number): { relations: number; through: boolean } {
         const now = close ? relationsStore.revision(statePath, device) : before;
         const history = journals.position;
         const relationships = updates.position();
-        if (history && relationships)
-          handover.leave({ events: state.revision, relations: now }, { history, relationships });
-        return now;
+        const through = history !== null && relationships !== null;
+        if (through) handover.leave({ events: state.revision, relations: now }, { history, relationships });
+        return { relations: now, through };
       },
       async leave(): Promise<void> {
         const leaving = close;
@@ -95,9 +122,7 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
   /** How the stores stand. While they rest, a pass doesn't even enter them. */
   function standing(owner: JournalOwner) {
     const { statePath, device, partition } = owner;
-    const files = (['coordination', 'agents', 'events', 'relations'] as const).map((name) =>
-      domainFile(statePath, name),
-    );
+    const files = domains.map((name) => domainFile(statePath, name));
     return remembered(files, `${device} ${partition}`, () =>
       withDomainStorage(statePath, () => ({
         metadata: eventsStore.initialize(statePath, device),
@@ -113,12 +138,16 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
     const owner = { statePath, device, partition };
     assertCurrent();
     const since = now();
+    const stamp = fileStamp(...sourcesOf(owner));
+    const as = JSON.stringify([owner, senderActive, Math.floor(since / longestRest), stamp]);
+    if (stamp !== null && rested?.as === as) return rested.result;
+    rested = null;
     let stores = standing(owner);
     if (stores.clearing) {
       await finishClearings(statePath);
       stores = standing(owner);
     }
-    const { metadata, relations } = stores;
+    const { metadata } = stores;
     const same = current && JSON.stringify(current.owner) === JSON.stringify(owner);
     if (!current || !same || current.state.revision !== metadata.revision) {
       current = follow(owner, stores);
@@ -129,12 +158,11 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
     try {
       const counts = await journals.capture(metadata, pace);
       await updates.update(senderActive, since, pace);
-      return {
-        ...metadata,
-        ...counts,
-        event_revision: state.revision,
-        relationship_revision: conclude(relations),
-      };
+      const { relations, through } = conclude(stores.relations);
+      const revisions = { event_revision: state.revision, relationship_revision: relations };
+      const result = { ...metadata, ...counts, ...revisions };
+      if (through && counts.pending === 0) rested = { as, result };
+      return result;
     } finally {
       await leave();
     }

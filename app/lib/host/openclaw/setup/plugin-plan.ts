@@ -13,6 +13,7 @@ import {
   pluginUpdateSteps,
 } from '../../../domain/openclaw/plugin-releases.js';
 import { isVersion, supportsVersion } from '../../../domain/version.js';
+import { createFileMemory } from '../../file-memory.js';
 import { unlessMissing } from '../../files.js';
 
 const maxFile = 1024 * 1024;
@@ -92,13 +93,22 @@ interface Inspection {
 
 type LocalPluginUpdate = Omit<PluginUpdate, 'checkedAt'>;
 
+const inspected = ['', 'update-plan.json', 'connection.json', ...pluginArtifacts[1]];
+const remembered = createFileMemory<Promise<LocalPluginUpdate>>();
+/** Only good news is remembered: what couldn't be read may be readable the next time. */
+let doubts = 0;
+
 /** What the release would mean for the installed copy. Reads files, and asks OpenClaw nothing. */
-export async function inspectPluginUpdate({
-  source,
-  destination,
-  connection,
-  activePlatforms,
-}: Inspection): Promise<LocalPluginUpdate> {
+export function inspectPluginUpdate(inspection: Inspection): Promise<LocalPluginUpdate> {
+  const files = [inspection.source, inspection.destination].flatMap((at) => inspected.map((name) => join(at, name)));
+  return remembered(files, JSON.stringify([inspection, doubts]), async () => {
+    const found = await compare(inspection);
+    if (found.state !== 'current') doubts += 1;
+    return found;
+  });
+}
+
+async function compare({ source, destination, connection, activePlatforms }: Inspection): Promise<LocalPluginUpdate> {
   const folder = await unlessMissing(lstat(destination));
   if (!folder) return { available: false, state: 'not_installed' };
   if (!folder.isDirectory()) throw new Failure('openclaw_plugin_path_conflict');
