@@ -9,12 +9,13 @@ function setUp() {
   changes.subscribe((change) => void heard.push(change));
   return { ...changes, state, heard };
 }
-const delivered = () => Promise.resolve();
+const delivered = () => new Promise(setImmediate);
 
 it('delivers one hint for each type, in the order of the last publish', async () => {
   const { publish, heard } = setUp();
   publish('agents.changed');
   publish('events.changed');
+  await Promise.resolve();
   publish('agents.changed');
   await delivered();
   expect(heard.map(({ type, sequence }) => [type, sequence])).toEqual([

@@ -14,8 +14,11 @@ interface Dependencies {
   schedule?: (flush: () => void) => void;
 }
 
+/** Unlike a microtask, a tick waits until no promise has anything more to do. */
+const afterThisStep = (flush: () => void) => process.nextTick(flush);
+
 /** Merges what is published within one step of the event loop into at most one hint for each type. */
-export function createChangeNotifications({ scope, streamId, schedule = queueMicrotask }: Dependencies) {
+export function createChangeNotifications({ scope, streamId, schedule = afterThisStep }: Dependencies) {
   const listeners = new Set<{ hear: (change: AppChange) => unknown }>();
   let pending = new Map<ChangeType, AppChange>();
   let sequence = 0;
