@@ -1,3 +1,5 @@
+import { systemTimers } from '../app/lib/contracts/time.js';
+
 const every = 5000;
 const jump = 10_000;
 
@@ -5,9 +7,10 @@ const jump = 10_000;
 export function whenWoken(woken: () => void): void {
   const gap = () => Date.now() - performance.now();
   let last = gap();
-  setInterval(() => {
+  const timer = systemTimers.setInterval(() => {
     const slept = gap() - last > jump;
     last = gap();
     if (slept) woken();
-  }, every).unref();
+  }, every);
+  timer.unref?.();
 }

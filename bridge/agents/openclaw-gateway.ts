@@ -10,8 +10,11 @@ export type AskOpenClaw = (args: string[]) => Promise<any>;
 
 const run = promisify(execFile);
 
+/** Several conversations may ask the same at a time, and each command takes its time to start. */
 export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOpenClaw {
-  return async (args) => {
+  const asked = new Map<string, Promise<any>>();
+
+  async function answerTo(args: string[]): Promise<any> {
     try {
       const limits = { timeout: 12_000, killSignal: 'SIGKILL', maxBuffer: 4 * 2 ** 20 } as const;
       const { stdout } = await run(binary, args, { env, ...limits });
@@ -19,6 +22,13 @@ export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOp
     } catch (error) {
       throw new Failure('original_session_unavailable', { cause: error });
     }
+  }
+
+  return (args) => {
+    const question = args.join(' ');
+    const answer = asked.get(question) ?? answerTo(args).finally(() => asked.delete(question));
+    asked.set(question, answer);
+    return answer;
   };
 }
 

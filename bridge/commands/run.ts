@@ -86,7 +86,10 @@ function startReceiver(assignment: Assignment) {
   deliveries.look();
   const inbox = watchInbox({ file: inboxFile(assignment), ledger, take, timers, now });
   const free = () => reconsider(ledger, assignment).then(deliveries.look);
-  timers.setInterval(() => void free().catch(() => {}), 10_000);
+  timers.setInterval(() => {
+    inbox.check();
+    void free().catch(() => {});
+  }, 10_000);
   whenWoken(() => {
     service?.wake();
     reviews?.road.wake();

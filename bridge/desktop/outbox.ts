@@ -42,6 +42,8 @@ interface Entry {
 }
 
 const group = 200;
+/** Node.js has four threads for files, and what a delivery writes mustn't wait behind all of these. */
+const lanes = 3;
 
 /**
  * Does what has to follow from each change, in order. Doing it twice has the effect of once, so that after a crash it
@@ -62,13 +64,13 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignals }
   async function perform(entries: readonly Entry[]): Promise<void> {
     const of = (kind: Entry['kind']) => entries.filter((entry) => entry.kind === kind);
     const records = of('record');
-    await Promise.all(records.map(feed));
+    await inLanes(records, feed);
     if (records.length) await syncFolder(feedFolder(statePath, partition));
     // Only a task's latest state counts there.
-    await Promise.all([...new Map(records.map((entry) => [entry.subject, entry])).values()].map(history));
+    await inLanes(new Map(records.map((entry) => [entry.subject, entry])).values(), history);
     for (const { subject } of of('closed-receipt')) await closeReceipt(subject);
     for (const { subject } of of('run')) await rm(runFolder(assignment, subject), { recursive: true, force: true });
-    await Promise.all(of('notice').map(note));
+    await inLanes(of('notice'), note);
     if (of('batches').length) await atomicJSON(queueFile(statePath, partition), openBatches(db));
     if (of('results').length) writeResults(db, statePath);
     const signals = of('signal').map(({ subject: id, content: status }) => ({ id, status }));
@@ -115,6 +117,14 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignals }
 
   // A full disk or a locked inbox loses nothing.
   return createErrand({ run: empty, timers });
+}
+
+async function inLanes(entries: Iterable<Entry>, run: (entry: Entry) => Promise<void>): Promise<void> {
+  const rest = entries[Symbol.iterator]() as IterableIterator<Entry>;
+  const lane = async () => {
+    for (const entry of rest) await run(entry);
+  };
+  await Promise.all(Array.from({ length: lanes }, lane));
 }
 
 interface Commit {

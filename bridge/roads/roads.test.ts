@@ -14,7 +14,12 @@ async function served() {
   return {
     service,
     account,
-    binding,
+    /** What the desktop does with a comment that it has fetched itself. */
+    save(id: string) {
+      const github_message = '{"type":"github_pr_event","event_type":"issue_comment"}';
+      const signal = githubComment(1, { id, object: binding.object, github_message });
+      captureGithubSignals(account.inbox, [signal], () => binding.origin.id);
+    },
     control: service.control,
     comment: (text: string) => service.control.comment({ url, text }).id,
     launch: () => account.launch(binary),
@@ -61,18 +66,10 @@ test('an answer without its list is none, and what was offered stays', async () 
 test.each(['inbox', 'service'])(
   'feedback that comes by the %s first and again on the other road is one',
   async (first) => {
-    const { account, binding, comment, launch, outcome, receipts, control } = await served();
+    const { account, save, comment, launch, outcome, receipts, control } = await served();
     const release = first === 'inbox' ? control.hold({ path: 'GET /api/v1/dispatches' }) : undefined;
     const id = comment('Why?');
-    const save = () => {
-      const signal = githubComment(1, {
-        id,
-        object: binding.object,
-        github_message: '{"type":"github_pr_event","event_type":"issue_comment"}',
-      });
-      captureGithubSignals(account.inbox, [signal], () => binding.origin.id);
-    };
-    if (release) save();
+    if (release) save(id);
     launch();
     if (release) {
       // While the feedback still waits for its turn.
@@ -80,13 +77,24 @@ test.each(['inbox', 'service'])(
       release.release();
     }
     await outcome(id).toMatchObject({ action: 'ack' });
-    if (!release) save();
+    if (!release) save(id);
     await expect.poll(receipts).toMatchObject([{ id, action: 'ack' }]);
     await expect.poll(() => account.pendingInInbox()).toBe(0);
     expect(account.runs()).toHaveLength(1);
     expect(control.seen().filter(({ call }) => call.endsWith('/received'))).toHaveLength(1);
   },
 );
+
+test('what the desktop saves while the Bridge rests arrives, too', async () => {
+  const { save, outcome, launch } = await served();
+  launch();
+  save('a'.repeat(32));
+  await outcome('a'.repeat(32)).toMatchObject({ action: 'ack' });
+  // Until it has nothing more to look after.
+  await new Promise((done) => setTimeout(done, 700));
+  save('b'.repeat(32));
+  await outcome('b'.repeat(32)).toMatchObject({ action: 'ack' });
+});
 
 test('while the service is away all else goes on, and its refusal is told', async () => {
   const { account, control, comment, launch, outcome, receipts } = await served();

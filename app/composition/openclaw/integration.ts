@@ -9,6 +9,7 @@ import type { PluginDiagnosticsSnapshot } from '../../lib/contracts/openclaw/plu
 import type { ProfileView } from '../../lib/contracts/profile.js';
 import type { ConnectionsState } from '../../lib/contracts/sources/connections-state.js';
 import { accountBinding } from '../../lib/domain/account/account-identity.js';
+import { pick } from '../../lib/domain/facts.js';
 import { pluginUpdatePlatforms } from '../../lib/domain/openclaw/active-platforms.js';
 import { checkOpenClawConnection, createOpenClawHost } from '../../lib/host/openclaw/openclaw-host.js';
 import { inspectPluginUpdate } from '../../lib/host/openclaw/setup/plugin-plan.js';
@@ -71,8 +72,9 @@ export function composeIntegration({ ground, accounts, plugins, runtimes, router
     reserve: (context) => runtimes.access.reserveIntegration(context),
     saveIntegration: (context, result) =>
       account.update((profile) => {
-        const { connectionName, connectionRemoved, verified = false } = profile.integration ?? {};
-        return { ...profile, integration: { ...result, connectionName, connectionRemoved, verified } };
+        const { verified = false } = profile.integration ?? {};
+        const chosen = pick(profile.integration, ['connectionName', 'connectionRemoved']);
+        return { ...profile, integration: { ...result, ...chosen, verified } };
       }, context.assertCurrent),
     saveVersion: (context, agentVersion) =>
       account.update((profile) => ({ ...profile, agentVersion }), context.assertCurrent),

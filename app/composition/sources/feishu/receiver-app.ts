@@ -86,6 +86,7 @@ export function composeReceiverApp({ needs, provider, receiver, reconfigure }: D
     validateCredentials: (credentials, signal) =>
       checkCredentials(credentials, cancelledBy(signal, platformFetch), provider),
     changed: () => ground.publish('connections.changed', provider),
+    begun: () => Boolean(account.profile?.[registration]),
     canRun: () => coordination.canAuthorizePlatforms(),
     registration: createRegistrationClient(platformFetch),
     timers: systemTimers,

@@ -36,6 +36,8 @@ if (!settings.hardwareAcceleration) {
 }
 // Even a resting page collects garbage now and then. To wake a thread for each core costs more than the work itself.
 GLib.setenv('JSC_numberOfGCMarkers', '1', false);
+// Its watch reads the computer's memory byte by byte every few seconds. A page of ours could then give back 5 MB.
+GLib.setenv('WEBKIT_DISABLE_MEMORY_PRESSURE_MONITOR', '1', false);
 if (!Gtk.init_check(null)[0]) {
   send({ event: 'missing', what: 'display' });
   System.exit(1);

@@ -1,4 +1,5 @@
 import type { ReceiverRecord } from '../../../contracts/bridge.js';
+import { pick } from '../../../domain/facts.js';
 import { isHex } from '../../../domain/ids.js';
 import {
   isAgentChannel,
@@ -65,14 +66,14 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
     if (!pushState) return;
     const connected = pushState === 'connected';
     const before = state.heard.pushHealth;
-    const { error = '', phase = '', duration_ms, connection_ms } = record;
+    const { error = '', phase = '' } = record;
+    const times = pick(record, ['duration_ms', 'connection_ms']);
     state.heard.pushState = pushState;
     state.heard.pushHealth = {
-      ...before,
+      ...pick(before, ['lastConnectedAt']),
       error,
       phase,
-      duration_ms,
-      connection_ms,
+      ...times,
       retryAttempt: connected ? 0 : record.retry_attempt || before.retryAttempt || 0,
       retryStartedAt: connected ? null : (record.retry_started_at ?? before.retryStartedAt ?? null),
       nextRetryAt: connected ? null : (record.next_retry_at ?? null),
@@ -86,8 +87,7 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
       target: 'push',
       error: error || 'push_disconnected',
       phase,
-      duration_ms,
-      connection_ms,
+      ...times,
       stage: 'connect',
       lastErrorAt: timestamp(),
     });

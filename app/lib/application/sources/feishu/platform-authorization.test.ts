@@ -54,6 +54,7 @@ function setUp() {
     notifySettings: async () => {},
     validateCredentials: async () => {},
     changed: () => void heard.changes++,
+    begun: () => world.app.pending !== null,
     canRun: () => true,
     registration: createRegistrationClient(platform, clock.now),
     timers: clock.timers,

@@ -46,6 +46,8 @@ interface Dependencies {
   notifySettings(enabled: boolean): Promise<unknown>;
   validateCredentials(credentials: PlatformApp, signal: AbortSignal): Promise<unknown>;
   changed(): void;
+  /** Whether a registration waits. Asked every second, and mostly there is none. */
+  begun(): boolean;
   /** Nothing else is going on, and the service can be reached. */
   canRun(): boolean;
   registration: RegistrationClient;
@@ -305,7 +307,7 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
   }
 
   function tick() {
-    if (reconciling) return;
+    if (reconciling || !(current ?? deps.begun())) return;
     const mine = reconcile()
       .catch(() => {})
       .finally(() => {
