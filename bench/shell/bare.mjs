@@ -8,3 +8,5 @@ const window = spawn('gjs', ['-m', join(import.meta.dirname, 'bare-window.js')],
 });
 createInterface({ input: window.stdout }).on('line', () => window.stdin.write('ready\n'));
 window.on('exit', () => process.exit());
+// For those who look after something: waking up costs, whatever they do then.
+if (process.argv[2] === 'awake') setInterval(() => {}, 1000);
