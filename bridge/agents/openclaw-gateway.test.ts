@@ -1,6 +1,10 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { executable } from '../../test/support/executables.js';
+import { temporaryFolder } from '../../test/support/temporary.js';
 import type { Target } from '../store/records.js';
-import { checkConversation } from './openclaw-gateway.js';
+import { checkConversation, createAskOpenClaw } from './openclaw-gateway.js';
 
 const row = (sessionId: string, agent = 'main') => ({ sessionId, key: `agent:${agent}:x` });
 const many = Array.from({ length: 1000 }, (_, at) => row(`${at}`));
@@ -18,4 +22,13 @@ test.each([
   const target = { session_id: 'mine', agent_id: 'main' } as Target;
   const checked = await checkConversation(ask, target).catch((failure: Error) => failure.message);
   expect(checked).toBe(error);
+});
+
+test('what several ask at a time is asked once, and what is asked later anew', async () => {
+  const asked = join(temporaryFolder(), 'asked');
+  const binary = executable(`${asked}.sh`, `echo "$*" >> '${asked}'; wc -l < '${asked}'`);
+  const ask = createAskOpenClaw(binary, { PATH: process.env.PATH });
+  expect(await Promise.all([ask(['a']), ask(['a'])])).toEqual([1, 1]);
+  expect(await Promise.all([ask(['a']), ask(['b'])])).toHaveLength(2);
+  expect(readFileSync(asked, 'utf8').split('\n').sort()).toEqual(['', 'a', 'a', 'b']);
 });

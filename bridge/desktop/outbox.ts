@@ -120,7 +120,10 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignals }
 }
 
 async function inLanes(entries: Iterable<Entry>, run: (entry: Entry) => Promise<void>): Promise<void> {
-  const rest = entries[Symbol.iterator]() as IterableIterator<Entry>;
+  // All lanes take from this one, and a failure in any of them ends it.
+  const rest = (function* () {
+    yield* entries;
+  })();
   const lane = async () => {
     for (const entry of rest) await run(entry);
   };

@@ -73,13 +73,17 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
 
   /** Presses the key until the dialog has its answer: one that opens or closes may miss it. */
   async function answered<Answer>(dialog: Promise<Answer>, title: string, key: string): Promise<Answer> {
-    const keys = ['search', '--onlyvisible', '--name', `^${title}$`, 'windowfocus', '--sync', 'key', key];
+    const options = { env: session.environment, stdio: 'ignore' } as const;
     const press = () => {
       try {
-        execFileSync('xdotool', keys, { env: session.environment, stdio: 'ignore', timeout: 2000 });
+        const find = ['search', '--onlyvisible', '--name', `^${title}$`, 'windowfocus', '--sync'];
+        execFileSync('xdotool', find, { ...options, timeout: 2000 });
       } catch {
         // It isn't there yet.
+        return;
       }
+      // Cut off, this would leave the key down, for the next dialog too.
+      execFileSync('xdotool', ['key', key], options);
     };
     const pressing = setInterval(press, 300);
     return dialog.finally(() => clearInterval(pressing));
