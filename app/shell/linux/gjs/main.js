@@ -36,7 +36,7 @@ if (!settings.hardwareAcceleration) {
 }
 // Even a resting page collects garbage now and then. To wake a thread for each core costs more than the work itself.
 GLib.setenv('JSC_numberOfGCMarkers', '1', false);
-// Its watch reads the computer's memory byte by byte every few seconds. A page of ours could then give back 5 MB.
+// WebKit's watch over the computer's memory costs more than it brings: 5 MB from our page when little is left.
 GLib.setenv('WEBKIT_DISABLE_MEMORY_PRESSURE_MONITOR', '1', false);
 if (!Gtk.init_check(null)[0]) {
   send({ event: 'missing', what: 'display' });
