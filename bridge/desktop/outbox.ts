@@ -7,6 +7,7 @@ import { Failure, systemCode } from '../../app/lib/contracts/failure.js';
 import type { Now, Timers } from '../../app/lib/contracts/time.js';
 import type { ReceivedTask } from '../../app/lib/domain/events/event-normalization.js';
 import { sha256 } from '../../app/lib/domain/facts.js';
+import { inLanes } from '../../app/lib/domain/pace.js';
 import {
   feedFolder,
   historyFolder,
@@ -64,13 +65,13 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignals }
   async function perform(entries: readonly Entry[]): Promise<void> {
     const of = (kind: Entry['kind']) => entries.filter((entry) => entry.kind === kind);
     const records = of('record');
-    await inLanes(records, feed);
+    await inLanes(lanes, records, feed);
     if (records.length) await syncFolder(feedFolder(statePath, partition));
     // Only a task's latest state counts there.
-    await inLanes(new Map(records.map((entry) => [entry.subject, entry])).values(), history);
+    await inLanes(lanes, new Map(records.map((entry) => [entry.subject, entry])).values(), history);
     for (const { subject } of of('closed-receipt')) await closeReceipt(subject);
     for (const { subject } of of('run')) await rm(runFolder(assignment, subject), { recursive: true, force: true });
-    await inLanes(of('notice'), note);
+    await inLanes(lanes, of('notice'), note);
     if (of('batches').length) await atomicJSON(queueFile(statePath, partition), openBatches(db));
     if (of('results').length) writeResults(db, statePath);
     const signals = of('signal').map(({ subject: id, content: status }) => ({ id, status }));
@@ -117,17 +118,6 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignals }
 
   // A full disk or a locked inbox loses nothing.
   return createErrand({ run: empty, timers });
-}
-
-async function inLanes(entries: Iterable<Entry>, run: (entry: Entry) => Promise<void>): Promise<void> {
-  // All lanes take from this one, and a failure in any of them ends it.
-  const rest = (function* () {
-    yield* entries;
-  })();
-  const lane = async () => {
-    for (const entry of rest) await run(entry);
-  };
-  await Promise.all(Array.from({ length: lanes }, lane));
 }
 
 interface Commit {

@@ -12,3 +12,19 @@ export async function inTurns<Item>(items: Iterable<Item>, pace: Pace, run: (ite
     run(item);
   }
 }
+
+/** Does something with each, so many at a time. After a failure nothing more is begun. */
+export async function inLanes<Item>(
+  count: number,
+  items: Iterable<Item>,
+  run: (item: Item) => Promise<void>,
+): Promise<void> {
+  // All lanes take from this one, and a failure in any of them ends it.
+  const rest = (function* () {
+    yield* items;
+  })();
+  const lane = async () => {
+    for (const item of rest) await run(item);
+  };
+  await Promise.all(Array.from({ length: count }, lane));
+}

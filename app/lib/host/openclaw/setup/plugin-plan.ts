@@ -94,18 +94,13 @@ interface Inspection {
 type LocalPluginUpdate = Omit<PluginUpdate, 'checkedAt'>;
 
 const inspected = ['', 'update-plan.json', 'connection.json', ...pluginArtifacts[1]];
-const remembered = createFileMemory<Promise<LocalPluginUpdate>>();
-/** Only good news is remembered: what couldn't be read may be readable the next time. */
-let doubts = 0;
+/** Only good news lasts: what couldn't be read may be readable the next time. */
+const remembered = createFileMemory<Promise<LocalPluginUpdate>>(({ state }) => state === 'current');
 
 /** What the release would mean for the installed copy. Reads files, and asks OpenClaw nothing. */
 export function inspectPluginUpdate(inspection: Inspection): Promise<LocalPluginUpdate> {
   const files = [inspection.source, inspection.destination].flatMap((at) => inspected.map((name) => join(at, name)));
-  return remembered(files, JSON.stringify([inspection, doubts]), async () => {
-    const found = await compare(inspection);
-    if (found.state !== 'current') doubts += 1;
-    return found;
-  });
+  return remembered(files, JSON.stringify(inspection), () => compare(inspection));
 }
 
 async function compare({ source, destination, connection, activePlatforms }: Inspection): Promise<LocalPluginUpdate> {

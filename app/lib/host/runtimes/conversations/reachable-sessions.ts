@@ -1,5 +1,6 @@
 import { codeOf } from '../../../contracts/failure.js';
 import type { SessionRecord } from '../../../contracts/runtimes/installation.js';
+import { inLanes } from '../../../domain/pace.js';
 
 /** Fails with a code when the conversation can't be reached. */
 type Ask = (record: SessionRecord) => Promise<unknown>;
@@ -23,14 +24,10 @@ export function createReachableSessions() {
     const turnOf = (record: SessionRecord) => answers.get(record)?.turn ?? 0;
     const unknown = records.filter((record) => !answers.has(record));
     const known = records.filter((record) => answers.has(record)).sort((a, b) => turnOf(a) - turnOf(b));
-    const due = [...unknown, ...known.slice(0, askedAgain)];
-    async function work(): Promise<void> {
-      for (let record = due.pop(); record; record = due.pop()) {
-        const failure = await ask(record).then(() => '', codeOf);
-        answers.set(record, { failure, turn: ++turns });
-      }
-    }
-    await Promise.all(Array.from({ length: together }, work));
+    await inLanes(together, [...unknown, ...known.slice(0, askedAgain)], async (record) => {
+      const failure = await ask(record).then(() => '', codeOf);
+      answers.set(record, { failure, turn: ++turns });
+    });
   }
 
   return async function reachable(records: readonly SessionRecord[], ask: Ask): Promise<SessionRecord[]> {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { Failure } from '../../../contracts/failure.js';
 import type { SessionRecord } from '../../../contracts/runtimes/installation.js';
 import type { Now } from '../../../contracts/time.js';
+import { inLanes } from '../../../domain/pace.js';
 import { unlessMissing } from '../../files.js';
 import { readPrivate } from '../protocol/private-files.js';
 
@@ -37,17 +38,14 @@ export function createSessionFiles(now: Now) {
     const files: Folder['files'] = new Map();
     const folder = { changed: entry.mtimeMs, read: now(), files };
     const names = (await readdir(path)).filter((name) => sessionName.test(name));
-    async function read(): Promise<void> {
-      for (let name = names.pop(); name !== undefined; name = names.pop()) {
-        const file = join(path, name);
-        const found = await unlessMissing(lstat(file));
-        if (!found) continue;
-        const before = known?.files.get(name);
-        const record = before?.changed === found.ctimeMs ? before.record : await readTrusted(file);
-        if (record) files.set(name, { changed: found.ctimeMs, record });
-      }
-    }
-    await Promise.all(Array.from({ length: 16 }, read));
+    await inLanes(16, names, async (name) => {
+      const file = join(path, name);
+      const found = await unlessMissing(lstat(file));
+      if (!found) return;
+      const before = known?.files.get(name);
+      const record = before?.changed === found.ctimeMs ? before.record : await readTrusted(file);
+      if (record) files.set(name, { changed: found.ctimeMs, record });
+    });
     folders.set(path, folder);
     return recordsOf(folder);
   };
