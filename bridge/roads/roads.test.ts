@@ -44,7 +44,9 @@ test('lost answers cost nothing, and nothing comes twice', async () => {
   await expect.poll(receipts).toHaveLength(2);
   expect(account.runs()).toHaveLength(1);
   expect(lines.filter(({ error }) => error).map(({ module }) => module)).toEqual(['service', 'service', 'service']);
-  await expect.poll(() => lines.at(-1)).toMatchObject({ module: 'service', status: 'healthy', stage: 'receipt' });
+  // What the outbox says may come before or after it.
+  const lastOfService = () => lines.filter(({ module }) => module === 'service').at(-1);
+  await expect.poll(lastOfService).toMatchObject({ status: 'healthy', stage: 'receipt' });
 });
 
 test('an answer without its list is none, and what was offered stays', async () => {
