@@ -55,8 +55,9 @@ export async function startConversation(options: Options) {
     id,
     /** Tools that were asked for in vain. */
     refused,
-    async say(message: string): Promise<Turn> {
-      const added = [...atStart.splice(0), ...(await hook('UserPromptSubmit', { prompt: message }))];
+    /** `attached` goes before the model with the message. */
+    async say(message: string, attached: readonly string[] = []): Promise<Turn> {
+      const added = [...attached, ...atStart.splice(0), ...(await hook('UserPromptSubmit', { prompt: message }))];
       const steps = await followScript(script, message, {
         callTool,
         async post(reply) {

@@ -1,5 +1,7 @@
-import { homedir } from 'node:os';
+import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:net';
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
@@ -25,7 +27,8 @@ else await converse();
 async function answerOnce() {
   const allowed = values.allowedTools?.split(',') ?? [];
   const conversation = await openConversation({ home: homedir(), resume, background: { allowed } });
-  const turn = await conversation.say(await text(process.stdin));
+  const message = await text(process.stdin);
+  const turn = await conversation.say(message, mentionedIn(message));
   await conversation.end();
   const permission_denials = [...conversation.refused].map((tool_name) => ({ tool_name }));
   const result = { type: 'result', is_error: false, session_id: conversation.id, permission_denials };
@@ -48,8 +51,15 @@ async function converse() {
   if (inbox) await new Promise<void>((listening) => server.listen(inbox, listening));
   console.log(JSON.stringify({ id: conversation.id }));
   for await (const line of createInterface({ input: process.stdin })) {
-    console.log(JSON.stringify(await turns.add(() => conversation.say(line))));
+    console.log(JSON.stringify(await turns.add(() => conversation.say(line, mentionedIn(line)))));
   }
   server.close();
   await conversation.end();
+}
+
+/** The files that a prompt names after an "@". Nobody is asked before they are read. */
+function mentionedIn(prompt: string): string[] {
+  const paths = [...prompt.matchAll(/(?<=^|\s)@(?:"([^"]+)"|(\S+))/g)].map(([, quoted, plain]) => quoted ?? plain!);
+  const files = paths.map((path) => resolve(path.replace(/^~(?=\/)/, homedir())));
+  return files.filter((file) => existsSync(file)).map((file) => readFileSync(file, 'utf8'));
 }

@@ -5,6 +5,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import type { Turn } from '../../../../../service/agents/script.js';
 import { claudeInstallation } from '../../../../../test/support/agents/installations.js';
 import { executable } from '../../../../../test/support/executables.js';
 import { codeOf } from '../../../contracts/failure.js';
@@ -67,6 +68,17 @@ test('a message arrives once, however often it is sent', async () => {
   expect(await send('a')).toEqual({ status: 'ok' });
   expect(heardMessages()).toEqual(['Feedback']);
   expect(await driver.runRuntime(manifest, context, 'test', 'Are you there?')).toEqual({ status: 'ok' });
+});
+
+test('no file that somebody names in a message goes before the model', async () => {
+  const { claude, conversation, home, send, outcome } = await begin();
+  writeFileSync(join(home, 'secret key'), 'a secret');
+  writeFileSync(join(home, '.env'), 'a secret');
+  await send('a', `Look at a.example/@ann, @.env\n@~/.env\t@"${home}/secret key" ann@a.example`);
+  expect(await outcome('a')).toEqual({ status: 'ok' });
+  const [, { message, added }] = claude.transcript(conversation.id) as [unknown, Turn];
+  expect(added.join()).not.toContain('a secret');
+  expect(message).toMatch(/^Look at a\.example\/@ann, .* ann@a\.example$/s);
 });
 
 test('tells what the agent was refused, and that nobody knows what a killed one did', async () => {
