@@ -1,7 +1,7 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
 import { forgetRun } from '../../app/lib/host/background-run.js';
 import * as store from '../../app/lib/repositories/sources/reviews/index.js';
-import type { Order } from '../agents/agent.js';
+import type { Order, Outcome } from '../agents/agent.js';
 import type { Agents } from '../agents/agents.js';
 import type { ChannelWatch } from '../agents/channel-health.js';
 import { moduleOf, type Activity, type Follow } from '../delivery/activity.js';
@@ -59,7 +59,7 @@ export function createReviewJobs({ context, agents, watch, follow, folderOf, cha
       throw new Failure(outcome.error);
     }
     await forgetRun(folderOf(ref));
-    store.endRun(context, ref);
+    store.endRun(context, ref, whyNoResult(outcome));
     changed();
   }
 
@@ -92,4 +92,12 @@ export function createReviewJobs({ context, agents, watch, follow, folderOf, cha
       return [];
     }
   };
+}
+
+/** For the person who wrote the remark. */
+function whyNoResult(outcome: Outcome): string {
+  if (outcome.kind === 'done') return 'The agent ended without saying what came of it.';
+  if (outcome.kind === 'unclear' && outcome.details?.permission_tools)
+    return 'The agent lacked a permission on its computer.';
+  return 'The agent’s work broke off, and nobody knows how far it came.';
 }

@@ -78,6 +78,21 @@ test('an agent that goes on after its answer has its conversation to itself, als
   await expect.poll(() => readdirSync(`${statePath}.runs`, { recursive: true })).toHaveLength(1);
 });
 
+test.each([
+  ['ends without a result', false, 'ended without saying'],
+  ['breaks off', true, 'broke off'],
+])('when the agent %s, the reviewer reads so until a late result comes', async (_name, broken, reason) => {
+  const { service, launch, say, set, shows, answer, round, ...account } = await reviewed();
+  set('broken', broken);
+  const { wakeReviews } = launch();
+  say('Larger');
+  await shows({ Larger: 'blocked' });
+  expect(await (await fetch(`${service.address}/collaborate/${round.id}`)).text()).toContain(reason);
+  answer(account.runs()[0]!.batch_id);
+  wakeReviews();
+  await shows({ Larger: 'Done' });
+});
+
 test('a new text takes the place of one that still waits, and a gone conversation is told', async () => {
   const { launch, say, shows, set, handedOver, ...account } = await reviewed();
   set('hold', true);
@@ -91,7 +106,7 @@ test('a new text takes the place of one that still waits, and a gone conversatio
   account.conversations.splice(0);
   account.saveConversations();
   set('hold', false);
-  await shows({ First: 'deliveredAt', 'No, larger': 'blocked' });
+  await shows({ First: 'blocked', 'No, larger': 'blocked' });
   expect(account.runs()).toHaveLength(1);
 });
 

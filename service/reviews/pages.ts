@@ -123,7 +123,7 @@ const localAddress = (url: string) => url.replace('https://', '/platforms/');
 
 function progress({ receivedAt, deliveredAt, result }: Remark): string {
   if (result) {
-    const state = result.status === 'completed' ? 'Done' : 'The agent can’t do this';
+    const state = result.status === 'completed' ? 'Done' : 'Not done';
     const answer = result.summary || 'Its conversation no longer exists.';
     return `<div class="answer"><small>${state}</small><p>${escaped(answer)}</p></div>`;
   }

@@ -28,6 +28,7 @@ const agentProgram = `
   appendFileSync(folder + '/order', '(');
   const number = Date.now() + '-' + process.pid;
   writeFileSync(folder + '/runs/' + number + '.json', JSON.stringify({ batch_id, message, sessionId, environment: process.env }));
+  if (existsSync(folder + '/broken')) process.exit(1);
   while (existsSync(folder + '/hold')) await new Promise((done) => setTimeout(done, 20));
   if (!existsSync(folder + '/silent')) {
     mkdirSync(receipts, { recursive: true });
@@ -138,8 +139,8 @@ export function deliveringAccount(
     },
     /** "()()" when one began after the other had ended. */
     order: () => (existsSync(join(agent, 'order')) ? readFileSync(join(agent, 'order'), 'utf8') : ''),
-    /** While it holds, runs don't end; silent, they leave their receipt open. */
-    set(mode: 'hold' | 'silent', on: boolean): void {
+    /** While it holds, runs don't end; silent, they leave their receipt open; broken, they fail. */
+    set(mode: 'hold' | 'silent' | 'broken', on: boolean): void {
       if (on) writeFileSync(join(agent, mode), '');
       else rmSync(join(agent, mode), { force: true });
     },

@@ -120,13 +120,17 @@ export const beginJob = (context: ReviewContext, ref: string) =>
 export const moveJob = (context: ReviewContext, ref: string, phase: 'running' | 'waiting') =>
   change(context, `phase = ? WHERE ref = ? AND phase IN ('running', 'waiting')`, phase, ref);
 
-/** The agent has ended. Without a result nobody knows what came of it; one that comes later still counts. */
-export const endRun = (context: ReviewContext, ref: string): void =>
+/** The agent has ended. Without a result its author reads why there is none; one that comes later still counts. */
+export const endRun = (context: ReviewContext, ref: string, whyNone: string): void =>
   writeReviews(context, (db) =>
     transaction(db, () => {
       const leave = `UPDATE jobs SET phase = 'unknown' WHERE ref = ? AND phase IN ('running', 'waiting')`;
-      statement(db, leave).run(ref);
+      const isUnanswered = statement(db, leave).run(ref).changes > 0;
       addFirstReport(db, ref, 'delivered');
+      const explain = `INSERT INTO reports (ref, sequence, payload) SELECT ref, 2,
+        json_object('revision', revision, 'status', 'blocked', 'summary', ?, 'audience', 'participant')
+        FROM jobs WHERE ref = ?`;
+      if (isUnanswered) statement(db, explain).run(whyNone, ref);
       const first = 'SELECT payload FROM reports WHERE ref = ? AND sequence = 1';
       const payload = statement(db, first).pluck().get(ref) as string;
       statement(db, 'UPDATE reports SET fingerprint = ? WHERE ref = ? AND sequence = 1').run(hashReview(payload), ref);

@@ -192,7 +192,7 @@ describe('a result', () => {
     expect(changes).toEqual([false, false, false]);
     // Its agent may still be at it.
     expect(reviews.openJobs(context)).toMatchObject([{ ref, phase: 'done', heard: true }]);
-    reviews.endRun(context, ref);
+    reviews.endRun(context, ref, 'No answer');
     expect(reviews.openJobs(context)).toEqual([]);
     expect(reviews.dueReports(context).map(({ sequence, payload }) => [sequence, JSON.stringify(payload)])).toEqual([
       [1, '{"revision":1,"status":"delivered"}'],
@@ -204,12 +204,16 @@ describe('a result', () => {
     expect(report({ action: 'review_image' })).toEqual({ round: id(1), feedback: id(7) });
   });
 
-  test('comes late', () => {
+  test('comes late, after its author has read why there is none', () => {
     const ref = running();
-    reviews.endRun(context, ref);
+    for (let times = 0; times < 2; times++) reviews.endRun(context, ref, 'No answer');
     reviews.reportFromSession(context, target, answer(ref, { outcome_kind: 'conclusion', verified_url: undefined }));
     expect(reviews.openJobs(context)).toEqual([]);
-    expect(reviews.dueReports(context)[1]!.payload).toMatchObject({ outcomeKind: 'conclusion' });
+    expect(reviews.dueReports(context).map(({ sequence, payload }) => ({ sequence, ...payload }))).toMatchObject([
+      { sequence: 1, status: 'delivered' },
+      { sequence: 2, status: 'blocked', summary: 'No answer' },
+      { sequence: 3, status: 'completed', outcomeKind: 'conclusion' },
+    ]);
   });
 
   test.each([
