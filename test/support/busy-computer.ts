@@ -1,17 +1,16 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EventList, StoredEvent } from '../../app/lib/contracts/artifacts/event-views.js';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
-import type { RoundInvitation } from '../../app/lib/contracts/sources/reviews.js';
-import SQLite from 'better-sqlite3';
+import type { ReviewFeedback, ReviewFeedbackPage, RoundInvitation } from '../../app/lib/contracts/sources/reviews.js';
 import { expect, onTestFinished } from 'vitest';
 import { atomicJSON } from '../../app/lib/host/files.js';
 import { startService } from '../../service/server.js';
 import { installClaude, startOpenClaw } from './agents/agents.js';
 import { agentsIn } from './agents/application.js';
 import { hurriedClock } from './hurried-clock.js';
-import { openApplication, type Place } from './real-application.js';
+import { openApplication, type OpenApplication, type Place } from './real-application.js';
 import { temporaryFolder } from './temporary.js';
 
 const urls = [1, 2, 3, 4].map((number) => `https://github.com/ann/garden/pull/${number}`);
@@ -74,21 +73,6 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
         return text;
       });
     },
-    /** What became of each remark, by its id, once the service knows it too. */
-    settledRemarks(): Map<string, string> {
-      const stores = readdirSync(place.folder, { recursive: true, encoding: 'utf8' });
-      const db = new SQLite(
-        join(
-          place.folder,
-          stores.find((name) => /\.reviews-\w+\.sqlite$/.test(name))!,
-        ),
-      );
-      const settled = `SELECT feedback, phase FROM jobs WHERE phase IN ('done', 'unknown', 'failed')
-        AND NOT EXISTS (SELECT 1 FROM reports WHERE reports.ref = jobs.ref AND sent = 0)`;
-      const rows = db.prepare<[], [string, string]>(settled).raw().all();
-      db.close();
-      return new Map(rows);
-    },
     /** What the agents were told, whether or not they came to an end with it. */
     async prompts(): Promise<string[]> {
       const toClaude = existsSync(heardByClaude) ? readFileSync(heardByClaude, 'utf8').split('\n') : [];
@@ -97,10 +81,12 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
   };
 }
 
+type Asking = Pick<OpenApplication, 'ask'>;
+
 export type BusyComputer = Awaited<ReturnType<typeof busyComputer>>;
 
 /** The whole event history, as the window reads it. */
-export async function readEvents({ ask }: Pick<BusyComputer['application'], 'ask'>): Promise<StoredEvent[]> {
+export async function readEvents({ ask }: Asking): Promise<StoredEvent[]> {
   const events: StoredEvent[] = [];
   for (let next: string | null = ''; next !== null;) {
     const page = (await ask('api', `/api/v1/events?limit=50&cursor=${next}`)) as EventList;
@@ -108,4 +94,17 @@ export async function readEvents({ ask }: Pick<BusyComputer['application'], 'ask
     next = page.next;
   }
   return events;
+}
+
+/** The same for what people said about websites. */
+export async function readRemarks({ ask }: Asking): Promise<ReviewFeedback[]> {
+  const { authorizationRevision: authorization_revision } = (await ask('status')) as FullStatus;
+  const remarks: ReviewFeedback[] = [];
+  for (let cursor: string | null | undefined = ''; cursor !== null && cursor !== undefined;) {
+    const query = { action: 'events', authorization_revision, cursor };
+    const page = (await ask('browserReviews', query)) as ReviewFeedbackPage;
+    remarks.push(...page.items);
+    cursor = page.next;
+  }
+  return remarks;
 }

@@ -1,9 +1,10 @@
 import { readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import { startDesktop } from '../../scripts/desktop.mjs';
-import { busyComputer, readEvents, type BusyComputer } from '../support/busy-computer.js';
+import { busyComputer, readEvents, readRemarks, type BusyComputer } from '../support/busy-computer.js';
+import { chanceTest, createChance, type Chance } from '../support/chance.js';
 import { isRunning, startedWith } from '../support/processes.js';
 import { allEnded, openApplication } from '../support/real-application.js';
 import { foundIn, textOf } from '../support/secrets.js';
@@ -27,7 +28,6 @@ type Role = keyof typeof roles;
 const isBrief = (role: Role) => role === 'run' || role === 'driver';
 
 const pause = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds));
-const pick = <Item>(items: readonly Item[]) => items[Math.floor(Math.random() * items.length)];
 /** The services live in this process: whoever looks without a pause leaves them no time. */
 const eventually = (read: () => unknown, message: string) =>
   expect.poll(read, { timeout: 240_000, interval: 500, message });
@@ -41,18 +41,19 @@ async function allSettle(readOpen: () => unknown[] | Promise<unknown[]>, message
 }
 
 /** The system writes a file some time after the program does, and its name some time before or after that. */
-function loseUnsavedRuns(folder: string) {
+function loseUnsavedRuns(folder: string, chance: Chance) {
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => basename(name) === 'pid');
   for (const run of files.map((name) => dirname(join(folder, name)))) {
-    if (Math.random() < 0.5) rmSync(run, { recursive: true });
+    if (chance() < 0.5) rmSync(run, { recursive: true });
     else for (const name of readdirSync(run)) truncateSync(join(run, name));
   }
 }
 
-function createUser(computer: BusyComputer) {
+function createUser(computer: BusyComputer, chance: Chance) {
   const { openclaw, home, terminal, place } = computer;
   let { application } = computer;
   const status = () => application.ask('status') as Promise<FullStatus>;
+  const pick = <Item>(items: readonly Item[]) => items[Math.floor(chance() * items.length)];
   const written: string[] = [];
   /** Batches of which Tavirn said that it doesn't know. */
   const doubted = new Set<string>();
@@ -65,15 +66,15 @@ function createUser(computer: BusyComputer) {
 
   /** False when the moment was missed. */
   async function kill(role: Role): Promise<boolean> {
-    if (!isBrief(role)) await pause(Math.random() * 8000);
+    if (!isBrief(role)) await pause(chance() * 8000);
     for (const until = Date.now() + 10_000; !inRole(role).length && Date.now() < until;) await pause(10);
-    if (isBrief(role)) await pause(Math.random() * 300);
+    if (isBrief(role)) await pause(chance() * 300);
     const found = inRole(role);
     const victims = role === 'computer' ? found : [pick(found)].filter((one) => one !== undefined);
     if (!victims.some(({ id }) => isRunning(id))) return false;
     for (const { id } of victims) if (isRunning(id)) process.kill(id, 'SIGKILL');
     await allEnded(victims);
-    if (role === 'computer') loseUnsavedRuns(place.folder);
+    if (role === 'computer') loseUnsavedRuns(place.folder, chance);
     await goOn(role);
     return true;
   }
@@ -83,7 +84,7 @@ function createUser(computer: BusyComputer) {
     if (role === 'gateway' || role === 'computer') await openclaw.start();
     if (role === 'window') {
       // It comes back by itself, but nobody could drive it here.
-      await pause(Math.random() * 3000);
+      await pause(chance() * 3000);
       process.kill(application.id, 'SIGTERM');
       // Agents at work come to their end first.
       await eventually(() => isRunning(application.id), 'the application').toBe(false);
@@ -92,7 +93,7 @@ function createUser(computer: BusyComputer) {
       await application.window.stop();
       const restoreService = await computer.loseService();
       application = await openApplication(place);
-      await pause(Math.random() * 3000);
+      await pause(chance() * 3000);
       await restoreService();
     }
     await eventually(async () => (await status()).running, `receiving after the end of the ${role}`).toBe(true);
@@ -100,7 +101,7 @@ function createUser(computer: BusyComputer) {
 
   async function interruptService() {
     const restoreService = await computer.loseService();
-    await pause(Math.random() * 3000);
+    await pause(chance() * 3000);
     await restoreService();
   }
 
@@ -119,7 +120,7 @@ function createUser(computer: BusyComputer) {
     async suffer(): Promise<boolean> {
       computer.clock.setWrong(pick([-60, 0, 60])!);
       written.push(...computer.comment());
-      if (Math.random() < 0.3) await interruptService();
+      if (chance() < 0.3) await interruptService();
       const killed = await kill(pick(Object.keys(roles) as Role[])!);
       await settleDoubts();
       const informed = startedWith(`TAVIRN_API_KEY=${key}`).filter(({ command }) => !command.includes('receiver.js'));
@@ -145,17 +146,18 @@ function createUser(computer: BusyComputer) {
       expect(wrong, 'comments that came twice or never').toEqual([]);
       expect(events).toHaveLength(written.length);
 
-      const { remarks, settledRemarks } = computer;
-      const waiting = () => {
-        const settled = settledRemarks();
-        return remarks.filter(({ id }) => !settled.has(id));
+      const { remarks } = computer;
+      const outcomes = async () => new Map((await readRemarks(application)).map(({ id, outcome }) => [id, outcome]));
+      const waiting = async () => {
+        const shown = await outcomes();
+        return remarks.filter(({ id }) => !/^(sent|failed)$/.test(shown.get(id) ?? ''));
       };
       await allSettle(waiting, 'remarks that are under way');
       const told = await computer.prompts();
-      const outcomes = settledRemarks();
+      const shown = await outcomes();
       const misled = remarks.filter(({ id, text }) => {
         const times = told.filter((prompt) => prompt.includes(text)).length;
-        return times > 1 || (times === 0 && outcomes.get(id) !== 'unknown');
+        return times > 1 || (times === 0 && shown.get(id) === 'sent');
       });
       expect(misled, 'remarks that came twice or never').toEqual([]);
 
@@ -170,19 +172,20 @@ function createUser(computer: BusyComputer) {
   };
 }
 
-test.runIf(process.platform === 'linux')(
-  'whatever is killed during a delivery, each comment arrives once, or the user is asked',
-  { timeout: 600_000 + kills * 10_000 },
-  async () => {
-    const { environment, stop } = await startDesktop();
-    onTestFinished(stop);
-    let killed = 0;
-    const endure = async () => {
-      const user = createUser(await busyComputer(environment));
-      while (killed < kills) if (await user.suffer()) killed++;
-      await user.review();
-    };
-    await Promise.all(Array.from({ length: computers }, endure));
-    console.log(`${killed} kills`);
-  },
-);
+async function endureEverywhere(chance: Chance) {
+  const { environment, stop } = await startDesktop();
+  onTestFinished(stop);
+  let killed = 0;
+  const endure = async (own: Chance) => {
+    const user = createUser(await busyComputer(environment), own);
+    while (killed < kills) if (await user.suffer()) killed++;
+    await user.review();
+  };
+  await Promise.all(Array.from({ length: computers }, () => endure(createChance(chance()))));
+  console.log(`${killed} kills`);
+}
+
+chanceTest('whatever is killed during a delivery, each comment arrives once, or the user is asked', endureEverywhere, {
+  timeout: 600_000 + kills * 10_000,
+  skip: process.platform !== 'linux',
+});

@@ -1,7 +1,8 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import { startDesktop } from '../../scripts/desktop.mjs';
 import { localService } from '../support/account.js';
+import { chanceTest, createChance, type Chance } from '../support/chance.js';
 import { descendants } from '../support/processes.js';
 import {
   allEnded,
@@ -37,7 +38,7 @@ async function use({ ask, signIn }: OpenApplication, memory: Memory): Promise<ne
   }
 }
 
-const pause = (longest: number) => new Promise((done) => setTimeout(done, Math.random() * longest));
+const wait = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds));
 
 async function killed(id: number) {
   const processes = [{ id }, ...descendants(id)];
@@ -59,39 +60,41 @@ async function comeBack(place: Place, before: Memory) {
   return { application, memory: { connected: [connected], theme: [preferences.theme] } };
 }
 
-async function suffer(place: Place) {
+async function suffer(place: Place, chance: Chance) {
   let memory: Memory = { connected: [false], theme: ['system'] };
   for (let kill = 0; kill < kills; kill += 2) {
     const back = await comeBack(place, memory);
     const { application } = back;
     memory = back.memory;
     const used = use(application, memory).catch(() => {});
-    await pause(1500);
+    await wait(chance() * 1500);
     if (kill % 4 === 0) {
       const helper = helperOf(application)!;
       process.kill(helper, 'SIGKILL');
       await expect.poll(() => helperOf(application) ?? helper).not.toBe(helper);
-      await pause(1000);
+      await wait(chance() * 1000);
     }
     await killed(application.id);
     await application.window.stop();
     await used;
 
     const starting = startProgram(place);
-    await pause(1500);
+    await wait(chance() * 1500);
     await killed(starting.id);
   }
   const { application } = await comeBack(place, memory);
   await application.quit();
 }
 
-// A small machine needs its time.
-const options = { timeout: 300_000 };
-
-test.runIf(process.platform === 'linux')('killed fifty times, it comes back with its account', options, async () => {
+async function sufferEverywhere(chance: Chance) {
   const { environment, stop } = await startDesktop();
   onTestFinished(stop);
   const { address: service } = await localService();
   const places = Array.from({ length: computers }, () => ({ environment, service, folder: temporaryFolder() }));
-  await Promise.all(places.map(suffer));
-});
+  await Promise.all(places.map((place) => suffer(place, createChance(chance()))));
+}
+
+// A small machine needs its time.
+const options = { timeout: 300_000, skip: process.platform !== 'linux' };
+
+chanceTest('killed fifty times, it comes back with its account', sufferEverywhere, options);

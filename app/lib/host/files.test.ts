@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from '
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { chanceTest } from '../../../test/support/chance.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
 import { atomicJSON } from './files.js';
 
@@ -13,7 +14,7 @@ const endlessWriter = `
     await atomicJSON(process.argv[1], Array(20000).fill(version), { durable: version % 2 === 1 });
   }`;
 
-test('a reader sees whole versions, also when the writer is killed', async () => {
+chanceTest('a reader sees whole versions, also when the writer is killed', async (chance) => {
   const file = join(temporaryFolder(), 'state.json');
   const assertWhole = () => {
     const versions = JSON.parse(readFileSync(file, 'utf8')) as number[];
@@ -24,7 +25,7 @@ test('a reader sees whole versions, also when the writer is killed', async () =>
     const ended = once(writer, 'exit');
     const before = existsSync(file) ? statSync(file).ino : undefined;
     while (writer.exitCode === null && (!existsSync(file) || statSync(file).ino === before)) await wait(5);
-    const until = performance.now() + Math.random() * 60;
+    const until = performance.now() + chance() * 60;
     do assertWhole();
     while (performance.now() < until);
     writer.kill('SIGKILL');

@@ -1,7 +1,8 @@
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect } from 'vitest';
+import { chanceTest, type Chance } from '../../../../test/support/chance.js';
 import { contentOf, fillStore, writeFirstVersion } from '../../../../test/support/store/history.js';
 import type { Task } from '../../../../test/support/store/process.js';
 import { device, eventId } from '../../../../test/support/store/records.js';
@@ -39,11 +40,11 @@ function copyOf(statePath: string): string {
 type Moment = Pick<Task, 'dieAtCall' | 'dieAtPhase'>;
 
 /** The named phases, moments spread over the whole work, and some at random. */
-async function momentsOf(task: Task, phases: string[]): Promise<Moment[]> {
+async function momentsOf(task: Task, phases: string[], chance: Chance): Promise<Moment[]> {
   const { output } = await ended(start(script, task));
   const calls = Number(/calls (\d+)/.exec(output)![1]);
   const spread = Array.from({ length: 9 }, (_, index) => Math.ceil(((index + 1) * calls) / 10));
-  const random = Array.from({ length: 5 }, () => Math.ceil(Math.random() * calls));
+  const random = Array.from({ length: 5 }, () => Math.ceil(chance() * calls));
   return [
     ...phases.map((dieAtPhase) => ({ dieAtPhase })),
     ...[...spread, ...random].map((dieAtCall) => ({ dieAtCall })),
@@ -62,11 +63,11 @@ async function killAtEach(moments: Moment[], check: (moment: Moment) => Promise<
   await Promise.all([worker(), worker(), worker(), worker()]);
 }
 
-test('a migration killed at any moment is finished from the same backups', async () => {
+chanceTest('a migration killed at any moment is finished from the same backups', async (chance) => {
   const original = newStore();
   writeFirstVersion(original, names);
   const whole = copyOf(original);
-  const moments = await momentsOf({ statePath: whole, work: 'enter' }, [
+  const phases = [
     'domain_committed agents',
     'domain_committed events',
     'domain_committed relations',
@@ -76,7 +77,8 @@ test('a migration killed at any moment is finished from the same backups', async
     'workspace_contract_committed relations',
     'native_runtime_contract_committed agents',
     'native_runtime_contract_committed events',
-  ]);
+  ];
+  const moments = await momentsOf({ statePath: whole, work: 'enter' }, phases, chance);
   const expected = contentOf(whole);
   expect(expected['events events']).toContain(eventId('three'));
 
@@ -101,11 +103,11 @@ function backups(statePath: string): unknown[] {
   }
 }
 
-test('a clearing killed at any moment happened wholly or not at all', async () => {
+chanceTest('a clearing killed at any moment happened wholly or not at all', async (chance) => {
   const original = newStore();
   fillStore(original, names);
   const phases = ['planned', 'events_cleared'];
-  const moments = await momentsOf({ statePath: copyOf(original), work: 'clear' }, phases);
+  const moments = await momentsOf({ statePath: copyOf(original), work: 'clear' }, phases, chance);
 
   await killAtEach(moments, async (moment) => {
     const statePath = copyOf(original);
@@ -125,13 +127,13 @@ test('a clearing killed at any moment happened wholly or not at all', async () =
   });
 });
 
-test('a killed writer loses nothing that it reported as saved', async () => {
+chanceTest('a killed writer loses nothing that it reported as saved', async (chance) => {
   const statePath = newStore();
   migrateDomains(statePath);
   let saved = 0;
   for (let round = 0; round < 6; round++) {
     const child = start(script, { statePath, work: 'write' });
-    child.stdout.once('data', () => setTimeout(() => child.kill('SIGKILL'), Math.random() * 40));
+    child.stdout.once('data', () => setTimeout(() => child.kill('SIGKILL'), chance() * 40));
     const { output } = await ended(child);
     saved += output.split('saved').length - 1;
     const [events, revision] = domainDB(statePath, 'events', (db) => [

@@ -3,7 +3,8 @@ import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, vi } from 'vitest';
+import { chanceTest } from '../../../../../test/support/chance.js';
 import { saveBindings, testBinding } from '../../../../../test/support/store/bindings.js';
 import { contentOf } from '../../../../../test/support/store/ingested.js';
 import { startIngestion } from '../../../../../test/support/store/ingestion.js';
@@ -47,7 +48,7 @@ function fillJournals(statePath: string): void {
   }
 }
 
-test('a process that is killed at any moment of a pass loses nothing and does nothing twice', async () => {
+chanceTest('a process that is killed at any moment of a pass loses nothing and does nothing twice', async (chance) => {
   const folder = temporaryFolder();
   const script = await bundle('./ingest-process.ts', folder);
   const [calm, disturbed] = ['calm', 'disturbed'].map((name) => join(folder, name, 'bridge.json.state')) as [
@@ -67,9 +68,9 @@ test('a process that is killed at any moment of a pass loses nothing and does no
     onTestFinished(() => void child.kill('SIGKILL'));
     const closed = once(child, 'close');
     // Somewhere among the commits, and once they are done somewhere in the rest of the pass.
-    goal = Math.max(0, goal - Math.ceil(Math.random() * 25));
+    goal = Math.max(0, goal - Math.ceil(chance() * 25));
     while (readdirSync(commits).length > goal) await pause(1);
-    await pause(Math.random() * (goal > 0 ? 5 : 150));
+    await pause(chance() * (goal > 0 ? 5 : 150));
     child.kill('SIGKILL');
     expect(await closed).toEqual([null, 'SIGKILL']);
   }

@@ -1,12 +1,13 @@
 import { once } from 'node:events';
 import SQLite from 'better-sqlite3';
-import { expect, test } from 'vitest';
+import { expect } from 'vitest';
+import { chanceTest } from '../../../../../test/support/chance.js';
 import { reviewStore, round, target } from '../../../../../test/support/store/reviews.js';
 import { bundle, ended, startWith } from '../../../../../test/support/store/run.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import * as reviews from './index.js';
 
-test('the application and the Bridge write at once, and either may end at any moment', async () => {
+chanceTest('the application and the Bridge write at once, and either may end at any moment', async (chance) => {
   const statePath = `${temporaryFolder()}/bridge.json.state`;
   const context = reviewStore(statePath);
   reviews.saveRound(context, { id: round, requestId: '', target, url: 'https://shop.test/', prefix: '/', title: '' });
@@ -20,7 +21,7 @@ test('the application and the Bridge write at once, and either may end at any mo
       const child = startWith(script, statePath, role);
       const end = ended(child);
       await once(child.stdout, 'data');
-      await new Promise((next) => setTimeout(next, Math.random() * 400));
+      await new Promise((next) => setTimeout(next, chance() * 400));
       child.kill('SIGKILL');
       const { killed, output } = await end;
       expect(killed).toBe(true);
@@ -35,7 +36,7 @@ test('the application and the Bridge write at once, and either may end at any mo
   const db = new SQLite(reviews.reviewFile(context));
   const found = (sql: string) => db.prepare(sql).pluck().all() as string[];
   const [jobs, done] = [found('SELECT feedback FROM jobs'), found(`SELECT ref FROM jobs WHERE phase = 'done'`)];
-  const answered = found('SELECT ref FROM reports WHERE sequence > 1');
+  const answered = found(`SELECT ref FROM reports WHERE payload LIKE '%completed%'`);
   expect(db.pragma('integrity_check', { simple: true })).toBe('ok');
   db.close();
   expect(jobs).toEqual(expect.arrayContaining(told('saved')));
