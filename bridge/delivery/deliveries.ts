@@ -44,7 +44,8 @@ export type Deliveries = ReturnType<typeof createDeliveries>;
 /** Decides what may go to its conversation, and when. */
 export function createDeliveries({ sources, say, timers, now, wait }: Dependencies) {
   const active = new Map<string, { work: Work; activity: Activity }>();
-  const retries = new Map<string, { at: number; pause: number }>();
+  /** `next` is the pause after another failure with a code. */
+  const retries = new Map<string, { at: number; pause: number; next: number }>();
   let timer: TimerHandle | undefined;
   let draining = false;
 
@@ -109,8 +110,9 @@ export function createDeliveries({ sources, say, timers, now, wait }: Dependenci
   /** A closed agent must not cost feedback: only what can never work ends it. */
   function putOff(work: Work, error: string): void {
     const { id } = work;
-    const pause = isCode(error) ? Math.min(longestPause, (retries.get(id)?.pause ?? 0) * 2 || firstPause) : afterFault;
-    retries.set(id, { at: now() + pause, pause });
+    const { next = firstPause } = retries.get(id) ?? {};
+    const pause = isCode(error) ? next : afterFault;
+    retries.set(id, { at: now() + pause, pause, next: isCode(error) ? Math.min(longestPause, next * 2) : next });
     try {
       if (!work.fails(error)) work.waits(isCode(error) ? error : 'invalid_local_batch_state');
     } catch {
