@@ -303,14 +303,19 @@ test('a stop ends the start that is under way, and a refusal that passes is no f
   expect(await ticked()).toBe(true);
 });
 
-test('a start of its own waits for an agent, a start by the user says that there is none', async () => {
+const fullDisk = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+
+test.each([
+  ['an agent', new Failure('available_agent_required'), 'available_agent_required', 'available_agent_required'],
+  ['room on the disk', fullDisk, 'ENOSPC: no space left on device', 'receiver_start_failed'],
+])('a start of its own waits for %s, a start by the user says that there is none', async (_name, error, name, said) => {
   const { receiver, deps, world, clock, ticked } = scene();
   const { currentReceivingAgents } = deps;
-  deps.currentReceivingAgents = () => Promise.reject(new Failure('available_agent_required'));
+  deps.currentReceivingAgents = () => Promise.reject(error);
   for (const pause of [1000, 2000]) {
     expect(await ticked()).toBe(false);
     const nextRetryAt = clock.now() + pause;
-    expect(receiver.startupRecovery).toMatchObject({ error: 'available_agent_required', nextRetryAt });
+    expect(receiver.startupRecovery).toMatchObject({ error: name, nextRetryAt });
     await clock.advance(pause);
   }
   expect(world.profile!.paused).toBeFalsy();
@@ -318,8 +323,8 @@ test('a start of its own waits for an agent, a start by the user says that there
   expect(await ticked()).toBe(true);
 
   await receiver.stop();
-  deps.currentReceivingAgents = () => Promise.reject(new Failure('available_agent_required'));
-  await expect(receiver.start()).rejects.toThrow('available_agent_required');
+  deps.currentReceivingAgents = () => Promise.reject(error);
+  await expect(receiver.start()).rejects.toThrow(said);
   expect(world.profile!.paused).toBe(true);
 });
 
