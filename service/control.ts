@@ -114,8 +114,9 @@ export function createControl({ store: { data }, faults, seen, push, feedback, p
     },
 
     /** Posts an agent's answer on the platform. It comes back as feedback, like anybody's. */
-    reply(written: Comment) {
+    reply({ unlessOwn, ...written }: Comment & { unlessOwn?: string }) {
       const account = current();
+      if (unlessOwn && account.replies?.some(({ native_id }) => native_id === unlessOwn)) return {};
       const posted = platforms.write({ author: account.user.name, ...written }, true);
       if (posted) return posted;
       const { externalId: object, provider } = artifactAt(written.url);

@@ -35,6 +35,15 @@ test('of a comment the agent sees the latest version, and where only an id is kn
   expect(told(message).map(({ text }) => text)).toEqual(['First', '---', 'Read comment c']);
 });
 
+test.each([
+  ['google', 'document', false],
+  ['google', 'form', true],
+  ['github', 'issue', true],
+] as const)('at a %s %s the agent is told of receipts: %s', (provider, kind, expected) => {
+  const message = composeMessage({ ...object, provider, kind }, 'b', [remark(1, 'Why?')]);
+  expect([/: prepare/.test(message), /batch_id: b$/.test(message)]).toEqual([expected, expected]);
+});
+
 test('however long and odd the remarks are, the message fits into one argument', () => {
   const message = composeMessage(
     object,

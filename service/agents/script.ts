@@ -14,7 +14,9 @@ export interface Scenario {
 export type Step =
   | { tool: string; input: Record<string, unknown> }
   /** Posts it on the platform, the way that the latest "prepare" announced. */
-  | { reply: string };
+  | { reply: string }
+  /** Posts it there without a word to anybody, unless this comment turns out to be the agent's own. */
+  | { reply: string; unlessOwn: string };
 
 /** One step as it happened. */
 export type TakenStep = Step & ({ answer: unknown } | { error: string });
@@ -32,6 +34,8 @@ export interface PlatformReply {
   text: string;
   kind: string;
   parent_id?: string;
+  /** The id of a comment that gets no answer from its own author. */
+  unlessOwn?: string;
 }
 
 interface Hands {
@@ -52,9 +56,14 @@ export async function followScript(script: readonly Scenario[], message: string,
       if (step.input.action === 'prepare') prepared = step.input;
       return hands.callTool(step.tool, step.input);
     }
+    const url = String(values.url);
+    if ('unlessOwn' in step) {
+      const { reply: text, unlessOwn } = step;
+      return hands.post({ url, text, kind: 'document_reply', parent_id: unlessOwn, unlessOwn });
+    }
     if (values.can_send !== true) throw new Error('this reply may not be sent');
     const { kind, parent_id } = prepared as { kind: string; parent_id?: string };
-    return hands.post({ url: String(values.url), text: step.reply, kind, parent_id });
+    return hands.post({ url, text: step.reply, kind, parent_id });
   }
 
   for (const planned of steps) {
@@ -110,12 +119,14 @@ function filled<Value>(value: Value, values: Record<string, unknown>): Value {
   return JSON.parse(text) as Value;
 }
 
+const thanks = 'Thank you. I have looked at it and changed what you asked for.';
+
 const answering = (reply: { kind: string; parent_id?: string }): Step[] => {
   const batch = { batch_id: '{batch_id}' };
   const ids = { operation_id: '{operation_id}', native_id: '{native_id}' };
   return [
     { tool: 'tavirn_reply', input: { action: 'prepare', ...batch, operation_key: 'answer', ...reply } },
-    { reply: 'Thank you. I have looked at it and changed what you asked for.' },
+    { reply: thanks },
     { tool: 'tavirn_reply', input: { action: 'confirm', ...batch, operation_key: 'answer', ...ids } },
     { tool: 'tavirn_reply', input: { action: 'complete', ...batch } },
   ];
@@ -138,6 +149,10 @@ const reviewed = onReview({
 export const obligingAgent: Scenario[] = [
   { when: 'tavirn_reply review_image', steps: [onReview({ action: 'review_image' }), reviewed] },
   { when: 'tavirn_reply review_result', steps: [reviewed] },
+  {
+    when: 'post your answers directly',
+    steps: [{ reply: thanks, unlessOwn: '{comment_id}' }],
+  },
   { when: '"url":"https://gitee.com/', steps: answering({ kind: 'issue_comment' }) },
   { when: '"discussion_id":"', steps: answering({ kind: 'document_reply', parent_id: '{discussion_id}' }) },
   ...inDocuments.map((when) => ({ when, steps: answering({ kind: 'document_reply', parent_id: '{comment_id}' }) })),

@@ -48,6 +48,17 @@ test.each([
   expect(foundIn(textOf(application.dataFolder), secrets)).toEqual([]);
 });
 
+test('where no receipts are kept, the agent answers directly, and lets its own answer be', async () => {
+  const { service, openclaw, application } = await connectedOpenClaw();
+  await application.tavirn.start();
+  const url = 'https://docs.google.com/document/d/planting-plan';
+  const chat = await openclaw.open({ name: 'garden' });
+  await openclaw.say(chat, `Look after ${url}`);
+  service.control.comment({ url, text: 'Please water the roses.' });
+  const steps = async () => (await openclaw.transcript(chat)).slice(1).flatMap((turn) => turn.steps);
+  await expect.poll(steps, patience).toMatchObject([{ answer: { native_id: expect.any(String) } }, { answer: {} }]);
+});
+
 test('of two computers with one app, the one whose chat wrote the document gets each comment', async () => {
   const garden = 'https://acme.feishu.cn/docx/Garden7';
   const orchard = 'https://acme.feishu.cn/docx/Orchard8';
