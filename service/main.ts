@@ -18,6 +18,8 @@ try {
   let stopAgents: (() => Promise<void>) | undefined;
   if (values.agents) stopAgents = await startAgents(values.agents, service.address);
   console.log(JSON.stringify({ address: service.address }));
+  // One fault mustn't take the service from everybody.
+  for (const event of ['uncaughtException', 'unhandledRejection'] as const) process.on(event, console.error);
   const stop = () => {
     void stopAgents?.();
     void service.stop();

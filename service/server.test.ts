@@ -222,6 +222,13 @@ test('a folder keeps the address, the account and its keys, but no key in the cl
   expect(await request(address, key, '/api/v1/account')).toMatchObject({ locale: 'zh-CN' });
 });
 
+test('an answer that can’t be sent ends nothing but itself', async () => {
+  await start();
+  service.control.fail({ path: '/api/service-status', fault: { status: 1, body: '' } });
+  const ask = async () => (await fetch(`${service.address}/api/service-status`)).status;
+  expect([await ask(), await ask()]).toEqual([500, 200]);
+});
+
 test('a web page under a name of its own is turned away', async () => {
   await start();
   const { port } = new URL(service.address);

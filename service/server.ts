@@ -155,12 +155,13 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   }
 
   const server = createServer((request, response) => {
+    const send = (result: Answer | 'drop') => {
+      if (result === 'drop') response.destroy();
+      else response.writeHead(result.status, result.headers).end(result.body);
+    };
     void answer(request)
-      .catch(refusal)
-      .then((result) => {
-        if (result === 'drop') return response.destroy();
-        response.writeHead(result.status, result.headers).end(result.body);
-      });
+      .then(send)
+      .catch((error: unknown) => send(refusal(error)));
   });
   server.on('upgrade', (request, socket, head) => {
     if (!isOwnName(request.headers.host ?? '')) socket.destroy();

@@ -62,6 +62,7 @@ test.each([
   [{ text: ' ' }, 'say what should change'],
   [{ url: 'https://elsewhere.example/' }, 'doesn’t belong to this review'],
   [{ picture: new Blob(['<svg>'], { type: 'image/svg+xml' }) }, 'has to be a PNG'],
+  [{ picture: new Blob(['dots'], { type: 'constructor' }) }, 'has to be a PNG'],
 ])('a form with %o comes back with all that was typed', async (change, problem) => {
   const { invitation } = await openRound(service, computer, { pathPrefix: '/roses' });
   const fields = { author: 'Ana', url: 'https://garden.example/roses/red', text: 'Larger', quote: 'So "small"' };
