@@ -3,6 +3,7 @@ import type { RoundInvitation } from '../../app/lib/contracts/sources/reviews.js
 import type { Codex } from '../../service/agents/codex/index.js';
 import { installClaude, installCodex, installHermes } from '../support/agents/agents.js';
 import { applicationWithAgent, connectedOpenClaw } from '../support/agents/application.js';
+import { hugePixel, pixel } from '../support/signals.js';
 
 const website = 'https://garden.example/';
 
@@ -64,12 +65,13 @@ test.each<[string, Install]>([
   const { application, conversation, invite } = await receivingConversation(runtime, install);
   const { answer: invitation } = await invite();
   await conversation.close();
-  const form = new FormData();
-  const picture = new File(['dots'], 'roses.png', { type: 'image/png' });
-  for (const [name, value] of Object.entries({ author: 'Ana', url: website, text: 'Larger roses', picture })) {
-    form.set(name, value);
-  }
-  await fetch(invitation!.inviteUrl, { method: 'POST', body: form });
+  const send = async (text: string, image: string) => {
+    const form = new FormData();
+    const picture = new File([Buffer.from(image.split(',')[1]!, 'base64')], 'roses.png', { type: 'image/png' });
+    for (const [name, value] of Object.entries({ author: 'Ana', url: website, text, picture })) form.set(name, value);
+    await fetch(invitation!.inviteUrl, { method: 'POST', body: form });
+  };
+  await send('Larger roses', pixel);
 
   const { authorizationRevision: authorization_revision } = await application.status();
   const round = { round: invitation!.roundId, authorization_revision };
@@ -78,9 +80,13 @@ test.each<[string, Install]>([
   await expect
     .poll(feedback)
     .toMatchObject({ items: [{ description: 'Larger roses', reply: { text: expect.stringContaining('changed') } }] });
-  const { id } = (await feedback()).items[0]!;
-  const shown = await tavirn.browserReviews({ action: 'feedback-image', ...round, feedback: id });
-  expect(shown.data).toBe(`data:image/png;base64,${btoa('dots')}`);
+  const picture = async () => {
+    const { id } = (await feedback()).items[0]!;
+    return (await tavirn.browserReviews({ action: 'feedback-image', ...round, feedback: id })).data;
+  };
+  expect(await picture()).toBe(pixel);
+  await send('Even larger ones', hugePixel);
+  expect(await picture()).toBe('');
 });
 
 test('the user starts a review for a conversation, and finds it there', async () => {

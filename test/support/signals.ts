@@ -5,7 +5,10 @@ import { artifactIdentity } from '../../app/lib/domain/artifacts/artifact-identi
 type Change = Record<string, unknown>;
 
 export const hex = (id: number) => id.toString(16).padStart(32, '0');
-export const pixel = `data:image/png;base64,${Buffer.from('pixel').toString('base64')}`;
+export const pixel =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAFUlEQVR4nGM8ISfHwMDAwMDAxAADABMuAQhqwGVhAAAAAElFTkSuQmCC';
+/** It says that it has 60,000 × 60,000 dots. */
+export const hugePixel = pixel.replace('AAAAMAAAAC', 'AA6mAAAOpg');
 
 export const githubComment = (id: number, change: Change = {}) => ({
   ...{ id: hex(id), provider: 'github', intake: 'inbox', topic: 'comment', event: 'issue_comment', action: 'created' },

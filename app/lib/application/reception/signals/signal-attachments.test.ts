@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { githubComment, hex, mark, pixel } from '../../../../../test/support/signals.js';
+import { githubComment, hex, hugePixel, mark, pixel } from '../../../../../test/support/signals.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import { createScreenshotClient } from '../../../clients/reception/signal-screenshot.js';
 import type { AccountContext } from '../../../contracts/account.js';
@@ -17,12 +17,14 @@ test('the picture of a mark comes from here, else from the storage of the servic
   captureGithubSignals(inbox, [githubComment(3)]);
   let answer: any = {};
   let type = 'image/png; charset=binary';
+  let picture = pixel;
   const { matches, read } = createSignalAttachments({
     captureContext: () => ({ assertCurrent() {} }) as unknown as AccountContext<ProfileView>,
     inboxFile: () => inbox,
     request: async () => answer,
     screenshot: createScreenshotClient({
-      fetcher: async () => new Response('pixel', { headers: { 'content-type': type } }),
+      fetcher: async () =>
+        new Response(Buffer.from(picture.split(',')[1]!, 'base64'), { headers: { 'content-type': type } }),
     }),
   });
   expect(matches(`${attachment(1)}?a`)).toBe(false);
@@ -34,6 +36,8 @@ test('the picture of a mark comes from here, else from the storage of the servic
   expect(await read(attachment(2))).toEqual({ deleted: true });
   answer = { url: storage };
   expect(await read(attachment(2))).toEqual({ data: pixel });
+  picture = hugePixel;
+  expect(await read(attachment(2))).toEqual({ deleted: true });
   type = 'image/svg+xml';
   await expect(read(attachment(2))).rejects.toThrow('image_unavailable');
   type = 'image/png';

@@ -2,6 +2,7 @@ import type { AccountContext, ServiceCall } from '../../../contracts/account.js'
 import { Failure } from '../../../contracts/failure.js';
 import type { ProfileView } from '../../../contracts/profile.js';
 import type { SignalPicture } from '../../../contracts/service-answers.js';
+import { isShowable } from '../../../domain/reception/picture-size.js';
 import { readBrowserMarkScreenshot, readSignalEvent } from '../../../repositories/reception/signal-inbox.js';
 
 interface Dependencies {
@@ -13,6 +14,8 @@ interface Dependencies {
 }
 
 const form = /^\/api\/v1\/collaboration-signals\/([0-9a-f]{32})\/attachments\/([0-9a-f]{48})$/;
+
+const shown = (data: string): SignalPicture => (isShowable(data) ? { data } : { deleted: true });
 
 /** The picture of a saved browser mark: from this computer, or from the service where it is still there. */
 export function createSignalAttachments({ captureContext, inboxFile, request, screenshot }: Dependencies) {
@@ -27,7 +30,7 @@ export function createSignalAttachments({ captureContext, inboxFile, request, sc
       const own = mark?.provider === 'browser' && mark.attachment_id === attachment;
       if (!own) throw new Failure('event_not_found');
       const saved = readBrowserMarkScreenshot(inbox, id, attachment);
-      if (saved) return { data: saved };
+      if (saved) return shown(saved);
 
       const answer = (await request(endpoint, undefined, signal)) as { url?: string; deleted?: unknown };
       context.assertCurrent();
@@ -35,7 +38,7 @@ export function createSignalAttachments({ captureContext, inboxFile, request, sc
       const data = await screenshot(answer.url);
       context.assertCurrent();
       if (!data) throw new Failure('image_unavailable');
-      return { data };
+      return shown(data);
     },
   };
 }

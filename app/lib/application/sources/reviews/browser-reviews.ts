@@ -5,6 +5,7 @@ import type { OperationLease } from '../../../contracts/operations.js';
 import type { FeedbackImage, ReviewAnswers, ReviewInput, RoundInvitation } from '../../../contracts/sources/reviews.js';
 import type { Stored, WorkContext } from '../../../data-contracts/index.js';
 import { isHex } from '../../../domain/ids.js';
+import { isShowable } from '../../../domain/reception/picture-size.js';
 import type { ReviewOperation } from '../../../domain/sources/reviews/operations.js';
 import {
   collaborationEnabled,
@@ -118,7 +119,9 @@ export function createBrowserReviews(deps: Dependencies) {
     'feedback-item': (context, input) => context.send(feedbackPath(context, input)),
     async 'feedback-image'(context, input) {
       const image = (await context.send(`${feedbackPath(context, input)}/image`)) as FeedbackImage & { url?: string };
-      return image.url ? { data: await screenshot(image.url), expiresAt: image.expiresAt } : image;
+      if (!image.url) return image;
+      const data = await screenshot(image.url);
+      return { data: isShowable(data) ? data : '', expiresAt: image.expiresAt };
     },
   };
 
