@@ -4,6 +4,7 @@ import type { CloudConnections } from './connections/cloud.js';
 import { connectPlatform } from './connections/received.js';
 import type { Fault, Faults } from './faults.js';
 import type { Comment, Feedback, Update } from './feedback.js';
+import type { Gitlab } from './platforms/gitlab/index.js';
 import type { Platforms } from './platforms/index.js';
 import { check } from './http.js';
 import type { Push } from './push.js';
@@ -26,6 +27,7 @@ interface Parts {
   push: Push;
   feedback: Feedback;
   platforms: Platforms;
+  gitlab: Gitlab;
   reviews: Reviews;
   issueKey: (account: Account) => string;
 }
@@ -34,7 +36,17 @@ interface Parts {
  * What tests and curious people change behind the desktop's back; over HTTP it is POST /control/<name>.
  * All of it concerns the account in the browser.
  */
-export function createControl({ store: { data }, faults, seen, push, feedback, platforms, reviews, issueKey }: Parts) {
+export function createControl({
+  store: { data },
+  faults,
+  seen,
+  push,
+  feedback,
+  platforms,
+  gitlab,
+  reviews,
+  issueKey,
+}: Parts) {
   const current = () => data.accounts.find(({ user }) => user.id === data.visitor)!;
   const mine = ({ account }: { account: string }) => account === data.visitor;
 
@@ -65,6 +77,9 @@ export function createControl({ store: { data }, faults, seen, push, feedback, p
 
     /** What somebody writes about an artifact, a new mail for "mailto:", or an article of a subscribed website. */
     comment: (written: Comment) => platforms.write(written) ?? feedback.comment(current(), written),
+
+    /** A project of the user's own GitLab moves. */
+    moveProject: gitlab.move,
 
     /** A new issue or release on GitHub. */
     publish: (update: Update) => feedback.publish(current(), update),

@@ -23,6 +23,8 @@ export interface Comment {
   /** The file and line that it is about. */
   path?: string;
   line?: number;
+  /** Only the project's members may see it. So far only the user's own GitLab has such ones. */
+  internal?: boolean;
 }
 
 interface Heard {

@@ -50,7 +50,17 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const gitlab = createGitlab(store);
   const reviews = createReviews(store, push);
   const platforms = createPlatforms(store, reviews, gitlab, createWebPages(store, feedback));
-  const control = createControl({ store, faults, seen, push, feedback, platforms, reviews, issueKey: signIn.issueKey });
+  const control = createControl({
+    store,
+    faults,
+    seen,
+    push,
+    feedback,
+    platforms,
+    gitlab,
+    reviews,
+    issueKey: signIn.issueKey,
+  });
 
   const open: Routes<OpenCall> = signIn.routes;
   const routes: Routes = {

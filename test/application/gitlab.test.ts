@@ -25,7 +25,13 @@ test("a comment on the user's own GitLab reaches the conversation, which answers
   const { service, openclaw, application, receipts, instance, url, saved, chat, answered } = await begin();
   expect(saved.instances).toMatchObject([{ instance, display_name: 'ann', enabled: true }]);
   expect(JSON.stringify(saved)).not.toContain('glpat');
+  // What the user may not see fills whole pages.
+  const discuss = () => {
+    for (let count = 0; count < 100; count++) service.control.comment({ url, text: 'Budget', internal: true });
+  };
+  discuss();
   const { native_id } = service.control.comment({ url, text: 'Please water the roses.' });
+  discuss();
   await application.tavirn.start();
 
   await answered();
@@ -39,6 +45,12 @@ test("a comment on the user's own GitLab reaches the conversation, which answers
   const settled = () => service.control.seen().filter(({ call }) => call === 'POST /api/v1/dispatches/receipts').length;
   await expect.poll(settled, { timeout: 20_000 }).toBe(2);
   expect(await openclaw.transcript(chat)).toHaveLength(2);
+
+  service.control.moveProject({ from: 'ann/garden', to: 'ann/park' });
+  await application.tavirn.stop(false);
+  await application.tavirn.start();
+  const trouble = async () => (await application.tavirn.api('/api/v1/state')).gitlab_local?.error;
+  await expect.poll(trouble).toBe('gitlab_project_identity_mismatch');
 });
 
 test('an instance is proved before it is kept, and stays as it was after a failure', async () => {

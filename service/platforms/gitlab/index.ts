@@ -20,6 +20,15 @@ interface GitlabNote {
   author: string;
   body: string;
   position: { new_path: string; new_line: number } | null;
+  internal?: boolean;
+}
+
+interface Found {
+  value?: unknown;
+  /** The number of the next page, '' after the last one. */
+  next?: string;
+  /** Where the project is now. */
+  moved?: string;
 }
 
 const idOf = (name: string) =>
@@ -32,25 +41,30 @@ const idOf = (name: string) =>
 export function createGitlab({ data, save }: Store) {
   const gitlab: GitlabData = (data.gitlab ??= { projects: {}, notes: {}, lastNote: idOf('notes') });
 
+  /** A project keeps its id when it moves. */
+  const idAt = (repo: string) => Object.keys(gitlab.projects).find((id) => gitlab.projects[id] === repo) ?? idOf(repo);
+
   /** The notes' key of the merge request at an address; nothing for other addresses. */
   function keyOf(address: string): string | undefined {
     const { hostname, port, pathname } = new URL(address);
     const [, path, number] = /^\/gitlab\/(.+)\/-\/merge_requests\/(\d+)/.exec(pathname) ?? [];
     const here = (hostname === '127.0.0.1' || hostname === 'localhost') && port === String(data.port);
-    return here && path ? `${idOf(path)}/${number}` : undefined;
+    return here && path ? `${idAt(path)}/${number}` : undefined;
   }
 
-  function find(path: string, query: URLSearchParams, base: string, person: string): unknown {
-    if (path === '/user') return { id: idOf(person), username: person };
-    if (path === '/version') return { version: '17.5.1' };
+  function find(path: string, query: URLSearchParams, base: string, person: string): Found | undefined {
+    if (path === '/user') return { value: { id: idOf(person), username: person } };
+    if (path === '/version') return { value: { version: '17.5.1' } };
     const [, name = '', number, rest = ''] =
       /^\/projects\/([^/]+)(?:\/merge_requests\/(\d+)(\/.+)?)?$/.exec(path) ?? [];
     const repo = gitlab.projects[name] ?? (name.includes('%2F') ? decodeURIComponent(name) : undefined);
     if (!repo) return undefined;
-    const id = idOf(repo);
-    gitlab.projects[id] = repo;
-    if (!number) return { id, web_url: `${base}/${repo}` };
-    if (!rest) return { project_id: id, iid: number, web_url: `${base}/${repo}/-/merge_requests/${number}` };
+    const id = idAt(repo);
+    if ((gitlab.projects[id] ??= repo) !== repo) return { moved: `${base}/api/v4/projects/${id}` };
+    if (!number) return { value: { id, web_url: `${base}/${repo}` } };
+    if (!rest) {
+      return { value: { project_id: id, iid: number, web_url: `${base}/${repo}/-/merge_requests/${number}` } };
+    }
 
     const notes = (gitlab.notes[`${id}/${number}`] ?? []).map((note) => ({ ...note, system: false }));
     const discussions = [...new Set(notes.map(({ discussion }) => discussion))].map((one) => ({
@@ -58,10 +72,15 @@ export function createGitlab({ data, save }: Store) {
       notes: notes.filter(({ discussion }) => discussion === one),
     }));
     const [, list, one] = /^\/(notes|discussions)(?:\/(\w+))?$/.exec(rest) ?? [];
-    const all = list === 'notes' ? notes.reverse() : list ? discussions : undefined;
-    if (one) return all?.find((entry) => entry.id === one);
+    if (!list) return undefined;
+    const all = list === 'notes' ? notes.reverse() : discussions;
+    const shown = all.filter((entry) => !('notes' in entry ? entry.notes[0]! : entry).internal);
+    if (one) return { value: shown.find((entry) => entry.id === one) };
     const [length, page] = [Number(query.get('per_page') ?? 20), Number(query.get('page') ?? 1)];
-    return all?.slice((page - 1) * length, page * length);
+    // First it cuts the page, and then it looks who may see what.
+    const cut = all.slice((page - 1) * length, page * length);
+    const next = page * length < all.length ? String(page + 1) : '';
+    return { value: cut.filter((entry) => shown.includes(entry)), next };
   }
 
   return {
@@ -75,11 +94,19 @@ export function createGitlab({ data, save }: Store) {
       const known = Object.keys(gitlab.projects).length;
       const found = find(path, url.searchParams, `${url.origin}/gitlab`, person);
       if (Object.keys(gitlab.projects).length > known) await save();
-      if (!found) return json(404, { message: '404 Not found' });
-      return { ...json(200, null), body: JSON.stringify(found).replace(/"(id|iid|project_id)":"(\d+)"/g, '"$1":$2') };
+      if (found?.moved) return { status: 301, headers: { location: found.moved }, body: '' };
+      if (!found?.value) return json(404, { message: '404 Not found' });
+      const { status, headers } = json(200, null);
+      const body = JSON.stringify(found.value).replace(/"(id|iid|project_id)":"(\d+)"/g, '"$1":$2');
+      return { status, headers: { ...headers, 'x-next-page': found.next ?? '' }, body };
     },
 
-    write({ url, text, author = 'Ana', parent_id, path, line }: Comment) {
+    /** The project gets another path. */
+    move({ from, to }: { from: string; to: string }) {
+      gitlab.projects[idAt(from)] = to;
+    },
+
+    write({ url, text, author = 'Ana', parent_id, path, line, internal }: Comment) {
       const key = keyOf(url);
       if (!key) return undefined;
       gitlab.lastNote = String(BigInt(gitlab.lastNote) + 1n);
@@ -88,8 +115,11 @@ export function createGitlab({ data, save }: Store) {
         ...{ id: gitlab.lastNote, discussion },
         ...{ created_at: new Date().toISOString(), author, body: text },
         position: path ? { new_path: path, new_line: line ?? 1 } : null,
+        internal,
       });
       return { id: discussion, native_id: gitlab.lastNote };
     },
   };
 }
+
+export type Gitlab = ReturnType<typeof createGitlab>;

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { loopback } from '../../../../../test/support/loopback.js';
 import { tlsServer } from '../../../../../test/support/tls-server.js';
 import { gitlabRequest } from './gitlab-client.js';
@@ -43,13 +43,17 @@ test.each([
 });
 
 const mebibytes = 4 * 1024 * 1024;
-const status = (code: number) => (response: ServerResponse) => response.writeHead(code, { location: '/' }).end('{}');
+const status =
+  (code: number, location = '/') =>
+  (response: ServerResponse) =>
+    response.writeHead(code, { location }).end('{}');
 
 test.each<[string, (response: ServerResponse) => unknown, string]>([
   ['401', status(401), 'gitlab_authorization_required'],
   ['404', status(404), 'gitlab_object_unavailable'],
   ['429', status(429), 'gitlab_rate_limited'],
-  ['a redirect', status(302), 'gitlab_api_unavailable'],
+  ['a redirect', status(301), 'gitlab_api_unavailable'],
+  ['a project that has moved', status(301, '/api/v4/projects/5'), 'gitlab_project_identity_mismatch'],
   ['a page', (response) => response.end('<html>'), 'gitlab_invalid_response'],
   ['too much', (response) => response.end(`"${' '.repeat(mebibytes - 1)}"`), 'gitlab_response_too_large'],
   [
@@ -96,6 +100,9 @@ test.each([
 
 test("a company's own certificate is trusted where it was given", async () => {
   const { server, certificate, origin } = await tlsServer();
+  // Whoever has switched the check off for another program hasn't done so for the token.
+  vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
+  onTestFinished(() => void vi.unstubAllEnvs());
   server.on('request', (_, response: ServerResponse) => response.end('{"version":"17.1"}'));
   await expect(gitlabRequest({ instance: origin, token, ca: ' ' }, '/version')).rejects.toThrow(
     'gitlab_network_unavailable',

@@ -15,7 +15,7 @@ function dice(seed: number) {
 function history(seed: number) {
   const roll = dice(seed);
   const pageLength = 2 + roll(4);
-  const notes: { id: number; created_at: string; system: boolean }[] = [];
+  const notes: { id: number; created_at: string; system: boolean; hidden: boolean }[] = [];
   const relayed: string[] = [];
   let time = start - 3000;
   let cursor = newCursor(start);
@@ -24,13 +24,15 @@ function history(seed: number) {
     for (let count = roll(most + 1); count > 0; count--) {
       // Many share a moment.
       if (roll(3)) time += roll(2) ? roll(900) : roll(5000);
-      notes.unshift({ id: notes.length + 1, created_at: new Date(time).toISOString(), system: roll(5) === 0 });
+      const created_at = new Date(time).toISOString();
+      notes.unshift({ id: notes.length + 1, created_at, system: roll(5) === 0, hidden: roll(6) === 0 });
     }
   }
 
   function read() {
-    const from = (cursor.page - 1) * pageLength;
-    const page = examinePage(cursor, notes.slice(from, from + pageLength), pageLength);
+    const to = cursor.page * pageLength;
+    const shown = notes.slice(to - pageLength, to).filter(({ hidden }) => !hidden);
+    const page = examinePage(cursor, shown, to < notes.length);
     for (const [id, at] of page.fresh) {
       // The connection breaks: this page comes again.
       if (roll(12) === 0) return false;
@@ -47,7 +49,7 @@ function history(seed: number) {
   }
   while (!read());
   while (!read());
-  const due = notes.filter(({ created_at, system }) => !system && Date.parse(created_at) >= start);
+  const due = notes.filter((note) => !note.system && !note.hidden && Date.parse(note.created_at) >= start);
   return { relayed, due: due.map(({ id }) => String(id)), cursor };
 }
 
@@ -66,13 +68,13 @@ test('each note is relayed exactly once, whatever is written between two reads',
 test('what was written before the start is left out, and a quiet merge request changes nothing', () => {
   const note = (id: number, at: number, system = false) => ({ id, created_at: new Date(at).toISOString(), system });
   const notes = [note(4, start + 9000, true), note(3, start + 5000), note(2, start), note(1, start - 1)];
-  const page = examinePage(newCursor(start), notes);
+  const page = examinePage(newCursor(start), notes, false);
   expect([...page.fresh.keys()]).toEqual(['3', '2']);
   const cursor = turnPage(newCursor(start), page);
   expect(cursor.since).toBe(start + 8000);
-  expect(turnPage(cursor, examinePage(cursor, notes))).toEqual(cursor);
+  expect(turnPage(cursor, examinePage(cursor, notes, false))).toEqual(cursor);
 });
 
 test.each([[null], [{}], [[null]], [[{ id: 1, created_at: 'yesterday' }]]])('%j is no page of notes', (notes) => {
-  expect(() => examinePage(newCursor(start), notes)).toThrow('gitlab_invalid_response');
+  expect(() => examinePage(newCursor(start), notes, false)).toThrow('gitlab_invalid_response');
 });

@@ -26,13 +26,13 @@ interface NotesPage {
   last: boolean;
 }
 
-export const notesPerPage = 100;
 /** Notes of the same moment may appear one after the other. */
 const overlap = 1000;
 
 export const newCursor = (since: number): NoteCursor => ({ since, page: 1, upper: null, seen: {}, scanned: {} });
 
-export function examinePage(cursor: NoteCursor, notes: unknown, pageLength = notesPerPage): NotesPage {
+/** `more`: another page follows. */
+export function examinePage(cursor: NoteCursor, notes: unknown, more: boolean): NotesPage {
   if (!Array.isArray(notes)) throw new Failure('gitlab_invalid_response');
   const fresh = new Map<string, number>();
   let { upper } = cursor;
@@ -46,7 +46,7 @@ export function examinePage(cursor: NoteCursor, notes: unknown, pageLength = not
     // Such as "changed the description".
     if (!note.system && !known) fresh.set(id, time);
   }
-  return { fresh, upper, last: notes.length < pageLength };
+  return { fresh, upper, last: !more };
 }
 
 export const withRelayed = <Cursor extends NoteCursor>(cursor: Cursor, id: string, time: number): Cursor => ({
