@@ -27,6 +27,7 @@ export function composeGitlab({ ground, accounts, reception, watched }: SourceNe
     send: accounts.authenticatedRequest,
     bindings: (owner) => listArtifactBindings(places.statePath(owner), owner.deviceId),
     request: gitlabRequest,
+    changed: () => publish('connections.changed'),
     log,
     timers: systemTimers,
     now: Date.now,

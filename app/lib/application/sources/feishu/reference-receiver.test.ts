@@ -31,6 +31,8 @@ function setUp() {
     scopes: [...requiredScopes],
     online: true,
     socket: 'connected',
+    /** How often the window was asked to look again. */
+    hints: 0,
     save: async () => {},
     answer: async (): Promise<object> => ({ ok: true }),
   };
@@ -76,7 +78,7 @@ function setUp() {
     supportsBindings: () => true,
     recordUnbound: (_owner, signal) => void signals.push(signal),
     onEvent: (event) => void events.push(event),
-    changed: () => {},
+    changed: () => void world.hints++,
     timers: clock.timers,
     now: clock.now,
   });
@@ -210,11 +212,18 @@ test.each(['failed', 'idle'])('a connection that is %s is opened again ever more
   const { begin, clock, world, sockets, source } = setUp();
   world.socket = state;
   await begin();
-  await clock.advance(10 * minute);
+  await clock.advance(minute);
+  const { hints } = world;
+  world.socket = 'connecting';
+  await clock.advance(2 * minute);
+  world.socket = sockets.at(-1)!.state = state;
+  await clock.advance(7 * minute);
+  expect([hints, world.hints]).toEqual([2, 2]);
   expect(sockets.length).toBeLessThan(9);
   expect(sockets.slice(0, -1).every(({ closed }) => closed)).toBe(true);
   expect(await source()).toMatchObject({ last_error: 'feishu_websocket_failed' });
   world.socket = 'connected';
   await clock.advance(3 * minute);
   expect((await source())!.last_error).toBeUndefined();
+  expect(world.hints).toBe(3);
 });

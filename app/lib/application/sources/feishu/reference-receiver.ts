@@ -33,7 +33,7 @@ interface Dependencies extends StoredStates {
   supportsBindings(): boolean;
   recordUnbound(owner: ProfileView, signal: SignalRecord): void;
   onEvent(event: ReferenceEvent): void;
-  /** The app's permissions are others than before. */
+  /** The app's permissions are others than before, or what keeps comments from arriving is. */
   changed(): void;
   timers: Timers;
   now: Now;
@@ -94,6 +94,8 @@ export function createFeishuReferenceReceiver(deps: Dependencies) {
   const states = createReferenceStates(deps);
   const seconds = () => Math.floor(deps.now() / 1000);
   let current: Run | undefined;
+  /** The error that the last tick left, of whichever run. */
+  let told = '';
 
   const isSame = (one: SourceOwner, other: SourceOwner | null) =>
     (['baseURL', 'spaceId', 'accountId', 'deviceId'] as const).every((name) => one[name] === other?.[name]) &&
@@ -123,10 +125,19 @@ export function createFeishuReferenceReceiver(deps: Dependencies) {
         .then((halted) => {
           run.halted = halted;
           run.ticking = undefined;
-          if (current === run) schedule(run, run.again ? 0 : pause);
+          if (current !== run) return;
+          tell(run);
+          schedule(run, run.again ? 0 : pause);
         });
     }, delay);
     run.timer.unref?.();
+  }
+
+  function tell(run: Run) {
+    const error = errorOf(run);
+    if (error === told) return;
+    told = error;
+    deps.changed();
   }
 
   async function verify(owner: ProfileView, signal?: AbortSignal): Promise<void> {
@@ -272,7 +283,6 @@ export function createFeishuReferenceReceiver(deps: Dependencies) {
       if (!app?.secret) return { documents: {} };
       const { source, documents, lastEvent } = await states.read(owner);
       const run = current && isSame(current.owner, owner) ? current : undefined;
-      const down = run?.socket && isDown(run.socket) ? 'feishu_websocket_failed' : undefined;
       return {
         source: {
           app_id: app.appId,
@@ -281,7 +291,7 @@ export function createFeishuReferenceReceiver(deps: Dependencies) {
           connection: run?.socket?.state() ?? 'idle',
           last_event: lastEvent,
           last_notice: run?.notice,
-          last_error: run?.error || run?.halted || down || source?.last_error,
+          last_error: (run && errorOf(run)) || source?.last_error,
           document_verified: Object.keys(documents).length > 0,
         },
         documents,
@@ -328,6 +338,13 @@ export function createFeishuReferenceReceiver(deps: Dependencies) {
 export type FeishuReferenceReceiver = ReturnType<typeof createFeishuReferenceReceiver>;
 
 const isDown = (socket: ReferenceSocket) => ['idle', 'failed'].includes(socket.state());
+
+/** Why no comments arrive. Another attempt to connect mends nothing yet. */
+function errorOf({ error, halted, socket, connecting }: Run): string {
+  const isBroken = socket && (isDown(socket) || (connecting.attempt > 0 && socket.state() !== 'connected'));
+  return error || halted || (isBroken ? 'feishu_websocket_failed' : '');
+}
+
 const isReady = (state: ReferenceState): state is ReferenceState & { botId: string } =>
   state.source?.permissions_ready === true && Boolean(state.botId);
 const isExpired = ({ received_at }: CommentReference, now: number) => received_at + lifetime < now;

@@ -22,6 +22,7 @@ let hidden: number[];
 let asked: string[];
 let relayed: string[];
 let logged: unknown[];
+let hints: number;
 let disk: { state: any; writes: number };
 let failing: (path: string) => Error | Promise<never> | undefined;
 let refusing: (reference: GitlabReference) => Error | undefined;
@@ -77,6 +78,7 @@ const create = () =>
     },
     bindings: () => bindings,
     request,
+    changed: () => void hints++,
     log: async (...line) => void logged.push(line),
     timers: clock.timers,
     now: clock.now,
@@ -90,7 +92,7 @@ beforeEach(() => {
   bindings = [binding(1)];
   [notes, hidden, asked, relayed, logged] = [{}, [], [], [], []];
   disk = { state: null, writes: 0 };
-  lead = 0;
+  lead = hints = 0;
   failing = refusing = () => undefined;
   receiver = create();
 });
@@ -128,6 +130,7 @@ test('trouble with one merge request makes its pauses longer, until it ends', as
     if (asked.some((path) => path.includes('merge_requests/1'))) tries.push(count);
   }
   expect(tries).toEqual([0, 1, 3, 7, 15, 30, 45, 60]);
+  expect(hints).toBe(1);
   expect(await receiver.publicState(profile!)).toMatchObject({
     error: 'gitlab_permission_denied',
     tracked: [{ error: 'gitlab_permission_denied' }, { error: undefined, last_poll: clock.now() / 1000 }],
@@ -136,6 +139,7 @@ test('trouble with one merge request makes its pauses longer, until it ends', as
   failing = () => undefined;
   await clock.advance(15 * minute);
   expect([relayed, (await receiver.publicState(profile!)).error]).toEqual([['11'], '']);
+  expect(hints).toBe(2);
 });
 
 test('a note that the service refuses for good lets the others pass, and is dropped after half an hour', async () => {

@@ -23,6 +23,8 @@ interface Dependencies {
   /** Of the artifacts that agents of this computer made. */
   bindings(owner: ProfileView): ArtifactBinding[];
   request: GitlabRequest;
+  /** What keeps notes from arriving is something else than before. */
+  changed(): void;
   log: Log;
   timers: Timers;
   now: Now;
@@ -58,6 +60,8 @@ const emptyState = (): GitlabLocalState => ({ version: 1, cursors: {} });
 export function createGitlabReceiver(deps: Dependencies) {
   const { getProfile, timers, now } = deps;
   let run: Run | undefined;
+  /** The errors that the last pass left, of whichever run. */
+  let told = '';
   /** The pass in progress, if there is one. */
   let working: Promise<void> = Promise.resolve();
 
@@ -73,7 +77,13 @@ export function createGitlabReceiver(deps: Dependencies) {
     one.timer = timers.setTimeout(() => {
       if (!isCurrent(one)) return;
       // The pass of an earlier run may still be ending.
-      working = working.then(() => pass(one)).then(() => void (isCurrent(one) && schedule(one, pause)));
+      working = working
+        .then(() => pass(one))
+        .then(() => {
+          if (!isCurrent(one)) return;
+          tell(one);
+          schedule(one, pause);
+        });
     }, after);
     one.timer.unref?.();
   }
@@ -91,6 +101,14 @@ export function createGitlabReceiver(deps: Dependencies) {
     } catch {
       one.error = 'gitlab_poll_failed';
     }
+  }
+
+  function tell({ error, troubles }: Run) {
+    const errors = [...troubles].map(([id, trouble]) => `${id} ${trouble.error}`);
+    const all = [error, ...errors.sort()].filter(Boolean).join();
+    if (all === told) return;
+    told = all;
+    deps.changed();
   }
 
   async function save(one: Run) {
