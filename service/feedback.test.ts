@@ -122,12 +122,22 @@ test('a push connection needs a fresh ticket, and can be cut', async () => {
   await once(socket, 'close');
 });
 
+const uuid = '01234567-89ab-4cde-8f01-23456789abcd';
+
 test.each([
   'https://gitlab.com/acme/app/-/merge_requests/3',
+  'https://gitee.com/acme/app/pulls/3',
   'https://linear.app/acme/issue/APP-7',
   'https://bitbucket.org/acme/app/pull-requests/7',
   'https://www.notion.so/Plan-0123456789abcdef0123456789abcdef',
+  `https://next.frame.io/project/${uuid}/view/${uuid.replace('0', '1')}?share=1`,
+  'https://www.figma.com/design/abcdefgh1234/Garden',
+  'https://www.figma.com/file/abcdefgh1234/Garden',
+  'https://app.clickup.com/t/86a1',
+  'https://app.clickup.com/t/90012/86a1',
   'https://docs.google.com/document/d/plan',
+  'https://docs.google.com/spreadsheets/d/plan',
+  'https://docs.google.com/presentation/d/plan',
 ])('what is written at %s comes from its own source', async (url) => {
   await computer.bind(url);
   const { id } = service.control.comment({ url, text: 'Why?' });
