@@ -11,6 +11,7 @@ test.each([
   ['a PNG of 23,000 × 23,000 dots', png(23_000, 23_000), false],
   ['a GIF', `${gif}21f90400000000002c000000000300020000`, true],
   ['a GIF whose first picture is larger than itself', `${gif}2c00000000ffffffff00`, false],
+  ['a GIF that hides its first picture', `${gif}21f90100002c00002c00000000ffffffff00`, false],
   ['a JPEG', 'ffd8ffe000040000ffc2000b080002000301', true],
   ['a JPEG of 65,535 × 65,535 dots', 'ffd8ffe000040000ffc0000b08ffffffff01', false],
   ['a JPEG with a size that the window wouldn’t see', 'ffd8ffd00002ffc0000b080002000301', false],

@@ -27,12 +27,21 @@ function pixelsOf(bytes: Buffer): number {
   return says(8, 'WEBPVP8L') ? ((size & 0x3fff) + 1) * (((size >> 14) & 0x3fff) + 1) : 0;
 }
 
+/** Extensions of a fixed length. The window takes it for granted, whatever the file says. */
+const lengths = new Map([
+  [0x01, 12],
+  [0xf9, 4],
+  [0xff, 11],
+]);
+
 /** The first picture may be larger than the whole claims to be, which then grows. */
 function gifPixels(bytes: Buffer): number {
   const colours = bytes.readUInt8(10);
   let at = 13 + (colours & 0x80 ? 3 * 2 ** ((colours & 7) + 1) : 0);
   while (bytes.readUInt8(at) === 0x21) {
+    const length = lengths.get(bytes.readUInt8(at + 1));
     at += 2;
+    if (length !== undefined && bytes.readUInt8(at) !== length) return 0;
     for (let length; (length = bytes.readUInt8(at++));) at += length;
   }
   if (bytes.readUInt8(at) !== 0x2c) return 0;
