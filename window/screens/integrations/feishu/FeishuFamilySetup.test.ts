@@ -81,6 +81,13 @@ test('the app that was scanned takes the place of the code, and the focus', asyn
   await flushPromises();
   expect(text()).toContain('ready for use');
   expect(document.activeElement?.textContent).toBe('Reader');
+
+  const broken = { ...source, last_error: 'feishu_websocket_failed' };
+  scripted.answer('larkSetup', () => ({ ...began(), pending: false, configured: true, source: broken }));
+  scripted.publish('connections.changed', 'lark');
+  await flushPromises();
+  expect(text()).toContain('The connection for Lark events broke off.');
+  expect(text()).not.toContain('ready for use');
 });
 
 test('only what could be an app is sent, and the secret stays in its field', async () => {
