@@ -36,7 +36,7 @@ export async function change<Value>(file: string, edit: (value: Value | undefine
   }
 }
 
-function isAlive(id: number): boolean {
+export function isAlive(id: number): boolean {
   try {
     return process.kill(id, 0);
   } catch {

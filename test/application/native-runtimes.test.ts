@@ -78,4 +78,9 @@ test('the desktop application proves that it can call, and be called', async () 
     { kind: 'cli', ready: false },
     { connectionId, ready: true },
   ]);
+
+  // The same app server holds it.
+  const { steps } = await (await agent.open()).say(`Look after ${url}`);
+  expect(steps).toMatchObject([{ answer: { status: 'verified' } }]);
+  expect(await ask('list')).toMatchObject([{ kind: 'cli', ready: true }, {}]);
 });

@@ -16,13 +16,12 @@ else if (command === 'hook') {
 
 /** A conversation keeps the host on which it was first seen, also when it is opened elsewhere: it is bound as that. */
 async function hostOf(config: RuntimeConnectionConfig, { session_id: id }: HookEvent): Promise<string> {
-  const { codexSocket } = config;
-  if (!codexSocket) return 'cli';
+  if (!config.codexSocket) return 'cli';
   const known = await readPrivate<SessionRecord>(sessionFile(config, String(id))).catch(() => null);
   // Before its first turn the app server may still be loading it.
   const settled = known?.installationId === config.installationId && known.busy !== undefined;
   if (settled) return known.context.host;
   // It reads a library that nobody else needs.
   const { observeThread } = await import('../../lib/host/runtimes/codex/observer.js');
-  return observeThread(codexSocket, String(id));
+  return observeThread(config, String(id));
 }

@@ -1,88 +1,149 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { createSerialQueue } from '../../../app/lib/domain/serial-queue.js';
-import type { Conversation } from '../conversation.js';
-import { files, isStored, openThread } from './threads.js';
+import type { Turn as Done } from '../script.js';
+import { queueOf } from './queue.js';
+import { files, isStored, openThread, type Thread } from './threads.js';
 
 interface Turn {
   id: string;
-  status: 'inProgress' | 'completed' | 'failed';
+  status: 'inProgress' | 'completed' | 'interrupted' | 'failed';
+  /** Seconds. */
+  completedAt: number | null;
+  items: { type: 'userMessage'; clientId?: string }[];
 }
 
-interface Thread {
-  conversation: Conversation;
+interface OpenThread {
+  conversation: Thread;
+  originator: string;
   turns: Turn[];
   queue: ReturnType<typeof createSerialQueue>;
 }
 
-/** Holds the conversations of the desktop application, and those that somebody resumes. Runs until it is told to end. */
+interface Start {
+  threadId: string;
+  input: { text: string }[];
+  clientUserMessageId?: string;
+}
+
+/** Holds the conversations of most programs, and those that somebody resumes. Runs until it is told to end. */
 export async function runAppServer(home: string): Promise<void> {
   const { socket: path } = files(home);
-  const threads = new Map<string, Thread>();
+  const threads = new Map<string, OpenThread>();
+  let losesAnswer = false;
 
-  async function load(id?: string): Promise<Thread> {
-    const thread = { conversation: await openThread(home, id), turns: [], queue: createSerialQueue() };
-    threads.set(thread.conversation.id, thread);
-    return thread;
+  async function load(options: Parameters<typeof openThread>[1], originator = 'codex_app'): Promise<string> {
+    const conversation = await openThread(home, options);
+    threads.set(conversation.id, { conversation, originator, turns: [], queue: createSerialQueue() });
+    return conversation.id;
   }
 
   function describe(id: string) {
     const thread = threads.get(id);
     if (!thread && !isStored(home, id)) throw new Error(`thread not found: ${id}`);
-    const turns = thread?.turns ?? [];
-    const active = turns.some(({ status }) => status === 'inProgress');
-    return { id, turns, status: { type: thread ? (active ? 'active' : 'idle') : 'notLoaded' } };
+    const { turns = [], originator } = thread ?? {};
+    const active = turns.some(({ completedAt }) => completedAt === null);
+    return { id, originator, turns, status: { type: thread ? (active ? 'active' : 'idle') : 'notLoaded' } };
+  }
+
+  function openOne(id: string): OpenThread {
+    const thread = threads.get(id);
+    if (!thread) throw new Error(`thread not found: ${id}`);
+    return thread;
+  }
+
+  const textOf = ({ input }: Start) => input.map((part) => part.text).join('\n');
+
+  function begin({ threadId, clientUserMessageId: clientId, ...message }: Start): { turn: Turn; done: Promise<Done> } {
+    const thread = openOne(threadId);
+    const turn: Turn = { id: randomUUID(), status: 'interrupted', completedAt: null, items: [] };
+    thread.turns.push(turn);
+    const end = (status: Turn['status']) => {
+      if (turn.completedAt === null) Object.assign(turn, { status, completedAt: Date.now() / 1000 });
+    };
+    const done = thread.queue.add(async () => {
+      // Until then it reads as if it had been interrupted.
+      await pause(100);
+      Object.assign(turn, { status: 'inProgress', items: [{ type: 'userMessage', clientId }] });
+      return thread.conversation.say(textOf({ threadId, ...message }));
+    });
+    done.then(
+      () => end('completed'),
+      () => end('failed'),
+    );
+    return { turn, done };
   }
 
   const methods: Record<string, (params: any) => unknown> = {
     initialize: () => ({ userAgent: 'codex' }),
     'reference/stop': ({ abruptly }) => (abruptly ? process.exit(1) : stop()),
-    'thread/start': async () => ({ thread: describe((await load()).conversation.id) }),
+    'reference/lose-answer': () => void (losesAnswer = true),
+    /** As a terminal: with what the turn came to. */
+    'reference/say': (start: Start) => begin(start).done,
+    'thread/start': async ({ cwd, originator }) => ({ thread: describe(await load({ cwd }, originator)) }),
     async 'thread/resume'({ threadId }) {
       describe(threadId);
-      if (!threads.has(threadId)) await load(threadId);
+      if (queueOf(home, threadId).isHeld()) throw new Error(`thread ${threadId} already has an active writer`);
+      if (!threads.has(threadId)) await load({ resume: threadId });
       return { thread: describe(threadId) };
     },
     'thread/read': ({ threadId }) => ({ thread: describe(threadId) }),
-    'turn/start'({ threadId, input }) {
-      const thread = threads.get(threadId);
-      if (!thread) throw new Error(`thread not found: ${threadId}`);
-      const turn: Turn = { id: randomUUID(), status: 'inProgress' };
-      thread.turns.push(turn);
-      const text = (input as { text: string }[]).map((part) => part.text).join('\n');
-      void thread.queue
-        .add(() => thread.conversation.say(text))
-        .then(
-          () => (turn.status = 'completed'),
-          () => (turn.status = 'failed'),
-        );
-      return { turn };
+    'turn/start': (start: Start) => ({ turn: { ...begin(start).turn } }),
+    /** What it was about to do goes nowhere, and no hook hears of it. */
+    'turn/interrupt'({ threadId, turnId }) {
+      const thread = openOne(threadId);
+      const turn = thread.turns.find(({ id }) => id === turnId)!;
+      Object.assign(turn, { status: 'interrupted', completedAt: Date.now() / 1000 });
+      thread.queue = createSerialQueue();
+      return {};
+    },
+    async 'thread/queue/add'(start: Start) {
+      await queueOf(home, start.threadId).add(textOf(start));
+      return { queuedSubmission: { id: randomUUID() } };
     },
   };
 
   const server = createServer();
+  server.on('upgrade', ({ headers }, socket) => {
+    if (headers['sec-websocket-extensions']) socket.destroy();
+  });
   new WebSocketServer({ server }).on('connection', (socket: WebSocket) => {
+    let experimental = false;
+    async function answer(method: string, params: any): Promise<unknown> {
+      if (method === 'initialize') experimental = params.capabilities?.experimentalApi === true;
+      if (method === 'thread/queue/add' && !experimental)
+        throw new Error(`${method} requires experimentalApi capability`);
+      return methods[method]!(params);
+    }
     socket.on('message', (data: Buffer) => {
       const { id, method, params } = JSON.parse(data.toString('utf8'));
       if (id === undefined) return;
-      void (async () => methods[method]!(params))()
+      void answer(method, params)
         .then(
           (result) => ({ id, result }),
           (error: Error) => ({ id, error: { code: -32600, message: error.message } }),
         )
-        .then((answer) => socket.send(JSON.stringify(answer)));
+        .then((reply) => {
+          if (!losesAnswer || method !== 'turn/start') return socket.send(JSON.stringify(reply));
+          losesAnswer = false;
+          socket.terminate();
+        });
     });
   });
+  // Paths of sockets are short, so it lies elsewhere.
+  const place = join(dirname(path), 's');
   mkdirSync(dirname(path), { recursive: true });
-  rmSync(path, { force: true });
-  await new Promise<void>((listening) => server.listen(path, listening));
+  for (const old of [path, place]) rmSync(old, { force: true });
+  await new Promise<void>((listening) => server.listen(place, listening));
+  symlinkSync(place, path);
 
   async function stop() {
     await Promise.all([...threads.values()].map(({ conversation }) => conversation.end()));
-    rmSync(path, { force: true });
+    for (const old of [path, place]) rmSync(old, { force: true });
     process.exit();
   }
   process.once('SIGTERM', () => void stop());

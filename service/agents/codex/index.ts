@@ -16,6 +16,8 @@ export async function createCodex({ home, program, service }: AgentOptions) {
   await writeLauncher(launcher, `${usualState}\nexport CODEX_HOME\n${startOf(program)}`);
   const { setScript } = await prepareReference(places.reference, { service });
 
+  const terminal = { cwd: home, env: { CODEX_HOME: state } };
+
   /** As the desktop application asks the app server. */
   async function ask(method: string, params: object = {}): Promise<any> {
     const control = await openCodexControl(places.socket);
@@ -33,15 +35,27 @@ export async function createCodex({ home, program, service }: AgentOptions) {
     state,
     files: places,
     setScript,
-    /** A conversation in a terminal of its own. */
-    open: () => openTerminal(launcher, { cwd: home, env: { CODEX_HOME: state } }),
+    /** A conversation in a terminal of its own, which the app server holds. */
+    open: () => openTerminal(launcher, terminal),
+    /** The same, but the terminal holds it itself. */
+    openApart: () => openTerminal(launcher, { args: ['--no-daemon'], ...terminal }),
     /** A conversation in the desktop application, for which the app server must run. */
     async openInApplication() {
       const { id } = (await ask('thread/start')).thread as { id: string };
-      const say = (text: string) => ask('turn/start', { threadId: id, input: [{ type: 'text', text }] });
-      return { id, say };
+      let turnId = '';
+      return {
+        id,
+        async say(text: string): Promise<void> {
+          const { turn } = await ask('turn/start', { threadId: id, input: [{ type: 'text', text }] });
+          turnId = turn.id;
+        },
+        /** As with the Escape key. */
+        interrupt: () => ask('turn/interrupt', { threadId: id, turnId }),
+      };
     },
     transcript: (id: string) => readTranscript(places.sessions, id) ?? [],
+    /** The app server takes the next message, and ends the connection before it answers. */
+    loseAnswer: () => ask('reference/lose-answer'),
     /** It was started by whoever needed it first. */
     stopAppServer: ({ abruptly = false } = {}) => ask('reference/stop', { abruptly }).catch(() => {}),
   };

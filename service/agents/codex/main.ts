@@ -2,8 +2,11 @@ import { spawn } from 'node:child_process';
 import { connect } from 'node:net';
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
+import { openCodexControl } from '../../../app/lib/host/runtimes/codex/control.js';
+import { createSerialQueue } from '../../../app/lib/domain/serial-queue.js';
 import { change, readJSON } from '../files.js';
 import { runAppServer } from './app-server.js';
+import { queueOf } from './queue.js';
 import { files, openThread, type ToolServers } from './threads.js';
 
 const version = '0.98.0';
@@ -71,9 +74,39 @@ async function addServer(name: string, given: string[]) {
 
 /** In a terminal: a message a line, until there are no more. */
 async function converse() {
-  const thread = await openThread(home);
-  console.log(JSON.stringify({ id: thread.id }));
-  for await (const line of createInterface({ input: process.stdin }))
-    console.log(JSON.stringify(await thread.say(line)));
-  await thread.end();
+  const { id, say, end } = args.includes('--no-daemon') ? await holdThread() : await joinAppServer();
+  console.log(JSON.stringify({ id }));
+  for await (const line of createInterface({ input: process.stdin })) console.log(JSON.stringify(await say(line)));
+  await end();
+}
+
+/** The conversation stays there when its terminal is closed. */
+async function joinAppServer() {
+  await describeDaemon().catch(startDaemon);
+  const { call, close } = await openCodexControl(socket);
+  const { thread } = await call('thread/start', { cwd: process.cwd(), originator: 'codex-tui' });
+  const { id } = thread as { id: string };
+  const say = (text: string) => call('reference/say', { threadId: id, input: [{ text }] }, 2 ** 31 - 1);
+  return { id, say, end: async () => close() };
+}
+
+async function holdThread() {
+  const { id, say, end } = await openThread(home);
+  const held = queueOf(home, id);
+  await held.hold();
+  const turns = createSerialQueue();
+  const sayInTurn = (message: string) => turns.add(() => say(message));
+  const look = async () => {
+    for (const message of await held.take()) void sayInTurn(message);
+  };
+  const looks = setInterval(() => void look(), 100);
+  return {
+    id,
+    say: sayInTurn,
+    async end() {
+      clearInterval(looks);
+      await turns.idle();
+      await end();
+    },
+  };
 }

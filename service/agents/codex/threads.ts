@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readTranscript, startConversation } from '../conversation.js';
 import { readJSON } from '../files.js';
@@ -10,6 +11,7 @@ export const files = (home: string) => ({
   hooks: join(home, 'hooks.json'),
   toolServers: join(home, 'servers.json'),
   sessions: join(home, 'sessions'),
+  skills: join(home, 'skills'),
   socket: join(home, 'app-server-control', 'app-server-control.sock'),
   /** What only this program has. */
   reference: join(home, 'reference.json'),
@@ -20,14 +22,27 @@ export type ToolServers = Record<string, ToolServerSettings>;
 export const isStored = (home: string, id: string) => readTranscript(files(home).sessions, id) !== undefined;
 
 /** One conversation, in the process of a terminal or in the app server. */
-export function openThread(home: string, resume?: string) {
+export async function openThread(
+  home: string,
+  { resume, cwd = process.cwd() }: { resume?: string; cwd?: string } = {},
+) {
   const places = files(home);
   const id = resume ?? randomUUID();
-  return startConversation({
+  const conversation = await startConversation({
     ...readJSON<Reference>(places.reference)!,
-    ...{ id, cwd: process.cwd(), env: process.env, resumed: resume !== undefined, allowed: [] },
+    ...{ id, cwd, env: process.env, resumed: resume !== undefined, allowed: [] },
     hooks: readJSON<{ hooks?: HookSettings }>(places.hooks)?.hooks ?? {},
     toolServers: readJSON<ToolServers>(places.toolServers) ?? {},
     transcript: join(places.sessions, `${id}.jsonl`),
   });
+
+  /** The instructions of each skill that a message names after a dollar sign, wherever it stands. */
+  function skillsIn(message: string): string[] {
+    const named = [...message.matchAll(/\$([\w-]+)/g)].map(([, name]) => join(places.skills, name!, 'SKILL.md'));
+    return named.filter((file) => existsSync(file)).map((file) => readFileSync(file, 'utf8'));
+  }
+
+  return { ...conversation, say: (message: string) => conversation.say(message, skillsIn(message)) };
 }
+
+export type Thread = Awaited<ReturnType<typeof openThread>>;

@@ -47,7 +47,7 @@ export async function installClaude(place: Place = {}) {
 export async function installCodex(place: Place = {}) {
   const codex = await createCodex(await optionsOf('codex', place));
   onTestFinished(() => codex.stopAppServer());
-  return { ...codex, open: closing(codex.open) };
+  return { ...codex, open: closing(codex.open), openApart: closing(codex.openApart) };
 }
 
 export async function installHermes({ home = temporaryFolder(), service = 'http://127.0.0.1:9' }: Place = {}) {

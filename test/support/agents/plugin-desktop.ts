@@ -24,8 +24,8 @@ export async function listenAsDesktop(socket: string, installation: () => Manife
     const manifest = installation()!;
     const tool = path === '/runtime/origin' ? 'origin' : 'reply';
     const context = await consumeProof(manifest, tool, body, connectionKinds(manifest.runtime));
-    await gate;
     heard.push({ path, action: body.action, url: body.url, conversation: context.conversationRef });
+    await gate;
     const status = body.action === 'check_connection' ? 'connection_verified' : 'verified';
     return { status, conversation: context.conversationRef };
   }

@@ -18,6 +18,12 @@ function connectionOf(manifest: Manifest, kind: string): Frozen<RuntimeConnectio
   return manifest.connections ? manifest.connections[kind] : receivedBefore(manifest);
 }
 
+/** Whether the user has it, paused or not. */
+export function hasConnection(manifest: Manifest, kind: string): boolean {
+  const connection = connectionOf(manifest, kind);
+  return connection !== undefined && !connection.removed;
+}
+
 /** Whether an installation is that of a runtime's environment on this computer. */
 export function isInstallationOf(
   manifest: Manifest,
