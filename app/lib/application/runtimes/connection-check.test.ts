@@ -50,7 +50,7 @@ function desktop() {
     save,
     connection,
     /** As the agent's plugin does. */
-    confirm: (requestId: string, kind: string, session = thread) =>
+    confirm: (requestId: string | undefined, kind: string, session = thread) =>
       checks.confirm({ ...connection(kind), installationId: 'of one', requestId, session }),
   };
 }
@@ -61,7 +61,9 @@ test('one call proves a command line, within ten minutes and for the latest chec
   const first = await checks.start(cli);
   const { testId, expiresAt } = await checks.start(cli);
   expect(expiresAt - clock.now()).toBe(600_000);
-  await expect(confirm(first.testId, 'cli')).rejects.toThrow('runtime_test_unavailable');
+  for (const unknown of [first.testId, undefined]) {
+    await expect(confirm(unknown, 'cli')).rejects.toThrow('runtime_test_unavailable');
+  }
   await expect(confirm(testId, 'desktop')).rejects.toThrow('runtime_test_connection_mismatch');
 
   save.mockRejectedValueOnce(new Failure('storage_full'));
