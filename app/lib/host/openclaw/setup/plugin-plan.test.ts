@@ -23,7 +23,7 @@ test.each<Record<string, unknown>>([
   { formatVersion: 3 },
   { id: 'a b' },
   { pluginId: 'other' },
-  { version: '0.2.7' },
+  { version: '0.0.1' },
   { minimumOpenClawVersion: 'new' },
   { affectedScopes: [] },
   { affectedScopes: ['core', 'other'] },
