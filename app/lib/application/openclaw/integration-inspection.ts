@@ -34,7 +34,7 @@ export function createIntegrationInspection({ host, saveVersion, now }: Dependen
   async function check(result: IntegrationRecord, context: IntegrationContext, assertCurrent: () => void) {
     const { owner } = context;
     const known = owner.agentVersion ?? '';
-    const [plugins, version] = await Promise.all([host.plugins(5000), host.version().catch(() => known)]);
+    const [plugins, version] = await Promise.all([host.plugins(), host.version().catch(() => known)]);
     assertCurrent();
     if (version !== known) await saveVersion(context, version);
     assertCurrent();

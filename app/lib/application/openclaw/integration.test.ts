@@ -101,6 +101,26 @@ test('what an inspection found holds until the record changes', async () => {
   await expect(slow.execute({ action: 'status' })).rejects.toThrow('connection_operation_in_progress');
 });
 
+test('whoever asks during an inspection shares it, unless something has changed', async () => {
+  const { execute, health, doubt, plugins, state } = desktop();
+  const ask = () => execute({ action: 'status' });
+  await Promise.all([ask(), ask(), ask()]);
+  expect(plugins).toHaveBeenCalledOnce();
+
+  for (const change of [() => (state.trace = 'after'), () => (state.integration = { ...loaded }), doubt]) {
+    let answer!: (section: PluginsSection) => void;
+    plugins.mockClear().mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+    const outdated = ask().catch(() => {});
+    await vi.waitFor(() => expect(plugins).toHaveBeenCalledOnce());
+    change();
+    plugins.mockResolvedValueOnce({ ...enabled, deny: ['tavirn-origin'] });
+    expect(await ask()).toMatchObject({ error: 'openclaw_hook_permission_denied' });
+    answer(enabled);
+    await outdated;
+    expect(health()?.result).toHaveProperty('error');
+  }
+});
+
 test('an OpenClaw in order is asked again only for a reason, one in trouble at every look', async () => {
   const { keepInspected, doubt, plugins, state } = desktop();
   const asks = async () => {

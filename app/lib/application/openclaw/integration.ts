@@ -40,11 +40,27 @@ interface Dependencies {
 type Recorded = Frozen<IntegrationRecord>;
 type Stage = (stage: string) => void;
 
+interface Inspection {
+  /** How OpenClaw's files stood before it. */
+  trace: string;
+  assertCurrent(): void;
+  result: Promise<IntegrationRecord>;
+}
+
 /** A pending activation is looked at no more often: each look starts a command of OpenClaw. */
 const observeEvery = 30_000;
 
 /** Without any sign of a change, an OpenClaw that is in order is asked again after this time. */
 const trustedFor = 30 * 60_000;
+
+function holds({ assertCurrent }: { assertCurrent(): void }): boolean {
+  try {
+    assertCurrent();
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 /** The plugin inside OpenClaw: its installation, its updates, and whether it is in order. */
 export function createOpenClawIntegration(deps: Dependencies) {
@@ -55,6 +71,7 @@ export function createOpenClawIntegration(deps: Dependencies) {
   /** When OpenClaw was last found in order, and how its files stood. */
   let sound = { at: -Infinity, trace: '' };
   let observedAt = -Infinity;
+  let running: Inspection | null = null;
 
   /** Fails once an operation or another writer has overtaken what is being looked at. */
   function installationGuard(context: IntegrationContext) {
@@ -66,28 +83,35 @@ export function createOpenClawIntegration(deps: Dependencies) {
     };
   }
 
+  /** Whoever asks meanwhile shares the answer, unless something has changed since the question. */
   async function inspect(context = captureContext()): Promise<IntegrationRecord> {
     if (progress.operation?.running) return { installed: false, ...context.owner.integration };
     const assertCurrent = installationGuard(context);
-    const result = await inspectInstallation(context, assertCurrent);
-    // Only now: the question itself may leave something behind.
     const trace = await host.trace();
     assertCurrent();
-    if (result.installed && result.enabled && !result.error) progress.clearError();
-    health = { binding: context.scope, result, assertCurrent: installationGuard(context) };
-    const inOrder = result.installed && !result.error && !result.activationPending;
-    sound = { at: inOrder ? now() : -Infinity, trace };
-    return result;
-  }
+    if (running?.trace === trace && holds(running)) return running.result;
 
-  function currentHealth() {
+    const mine: Inspection = { trace, assertCurrent, result: look() };
+    running = mine;
     try {
-      health?.assertCurrent();
-      return health && { binding: health.binding, result: health.result };
-    } catch {
-      return null;
+      return await mine.result;
+    } finally {
+      if (running === mine) running = null;
+    }
+
+    async function look(): Promise<IntegrationRecord> {
+      const result = await inspectInstallation(context, assertCurrent);
+      assertCurrent();
+      if (running !== mine) return result;
+      if (result.installed && result.enabled && !result.error) progress.clearError();
+      health = { binding: context.scope, result, assertCurrent: installationGuard(context) };
+      const inOrder = result.installed && !result.error && !result.activationPending;
+      sound = { at: inOrder ? now() : -Infinity, trace };
+      return result;
     }
   }
+
+  const currentHealth = () => (health && holds(health) ? { binding: health.binding, result: health.result } : null);
 
   function assertOperable(kind: IntegrationOperation['kind'], record: Recorded | undefined) {
     if (kind === 'install') return;
@@ -227,7 +251,10 @@ export function createOpenClawIntegration(deps: Dependencies) {
       if (!trusted) await inspect();
     },
     /** The next regular look asks in any case. */
-    doubt: () => void (sound.at = -Infinity),
+    doubt() {
+      sound.at = -Infinity;
+      running = null;
+    },
     invalidateHealth: () => void (health = null),
     /** Finds out how an activation ended whose command took too long. */
     async observe(): Promise<void> {
