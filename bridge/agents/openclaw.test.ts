@@ -1,0 +1,35 @@
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { executable } from '../../test/support/executables.js';
+import { temporaryFolder } from '../../test/support/temporary.js';
+import type { Target } from '../store/records.js';
+import { createOpenClaw } from './openclaw.js';
+
+const failure = (reason: string) => JSON.stringify({ ok: false, error: { type: 'gateway_transport_error', reason } });
+
+test.each([
+  ['finds no gateway', failure('connect ECONNREFUSED 127.0.0.1:18789'), 'unheard'],
+  ['loses its gateway', failure('no close reason'), 'unclear'],
+  ['says nothing', '', 'unclear'],
+])('a call that %s may be made again only if nobody heard it', async (_name, output, kind) => {
+  const folder = temporaryFolder();
+  const mark = join(folder, 'called');
+  const again = `echo '{"runId":"b","status":"ok"}'; exit 0`;
+  const binary = executable(
+    join(folder, 'openclaw'),
+    `[ -e '${mark}' ] && { ${again}; }\n>'${mark}'; echo '${output}'; exit 1`,
+  );
+  const openClaw = createOpenClaw({
+    binary,
+    environment: { PATH: process.env.PATH },
+    ask: async () => ({}),
+    folderOf: (batch) => join(folder, batch),
+    timeoutSeconds: 60,
+    wait: (milliseconds) => wait(milliseconds),
+  });
+  const run = () =>
+    openClaw.run({ batch: 'b', target: {} as Target, message: 'Hello' }, { begun: () => {}, waits: () => {} });
+  expect(await run()).toMatchObject({ kind });
+  expect(await run()).toMatchObject({ kind: kind === 'unheard' ? 'done' : kind });
+});
