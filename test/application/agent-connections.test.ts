@@ -14,7 +14,7 @@ test('OpenClaw is found, added, checked from a chat, tested, paused, removed and
   const ask = panelOf('openclaw');
   expect(await ask('list')).toEqual([]);
   const [found] = await ask('scan');
-  expect(found).toEqual({ id: 'openclaw-local', kind: 'gateway', version: '2026.4.24', installed: false });
+  expect(found).toEqual({ id: 'openclaw-local', kind: 'gateway', version: '2026.9.6', installed: false });
 
   const { connectionId, existing } = await ask('add', { candidateId: found!.id });
   expect(existing).toBe(false);

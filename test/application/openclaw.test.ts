@@ -62,12 +62,12 @@ test('a repair lets an agent finish its work, and receiving goes on afterwards',
 });
 
 test('an OpenClaw that has updated itself says what it needs, and a repair gives it', async () => {
-  const { openclaw, application } = await connectedOpenClaw({ release: '2026.4.23' });
+  const { openclaw, application } = await connectedOpenClaw({ release: '2026.3.7' });
   const { tavirn } = application;
-  await openclaw.setRelease('2026.4.24');
+  await openclaw.setRelease('2026.9.6');
   const inspected = () => tavirn.agentIntegration({ action: 'status' });
   expect(await inspected()).toMatchObject({ error: 'openclaw_hook_permission_denied' });
-  expect((await application.status()).agentVersion).toContain('2026.4.24');
+  expect((await application.status()).agentVersion).toContain('2026.9.6');
   await tavirn.agentIntegration({ action: 'install' });
   expect(await inspected()).not.toHaveProperty('error');
 });

@@ -47,16 +47,14 @@ test('feedback reaches the chat that made the work, and its answer stands where 
   ]);
 });
 
-test.each<Release>(['2026.3.7', '2026.4.23'])(
+test.each<Release>(['2026.3.7', '2026.4.24'])(
   'an older OpenClaw, %s, gets as far as the first bind',
   async (release) => {
     const { openclaw, application } = await connectedOpenClaw({ release });
-    // The oldest can't reload a plugin: it has to start again.
-    if (release === '2026.3.7') {
-      expect((await application.status()).integration).toMatchObject({ reloadRequired: true });
-      await openclaw.stop();
-      await openclaw.start();
-    }
+    // It can't reload a plugin: it has to start again.
+    expect((await application.status()).integration).toMatchObject({ reloadRequired: true });
+    await openclaw.stop();
+    await openclaw.start();
     const chat = await openclaw.open({ name: 'garden' });
     const { added, steps } = await openclaw.say(chat, 'Look after https://github.com/ann/garden/pull/7');
     expect(added).toMatchObject([expect.stringContaining('tavirn_origin')]);

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
-import { change, readJSON } from '../files.js';
+import { change } from '../files.js';
 import { commandsOf, Refusal, type Command } from './commands.js';
-import { files, type Host } from './state.js';
+import { files, ownHost, type Host } from './state.js';
 
 /** What a test lets happen to the next commands that begin with `command`. */
 export interface Fault {
@@ -24,10 +24,9 @@ export interface Fault {
 
 /** Gives the exit status. */
 export async function runCommand(state: string, args: string[]): Promise<number> {
-  const host = readJSON<Host>(files(state).host)!;
   const fault = await nextFault(state, args);
   await wait(state, fault.before);
-  const result = fault.idle ? { output: '', error: '', exit: 0 } : await perform(state, host, args);
+  const result = fault.idle ? { output: '', error: '', exit: 0 } : await perform(state, ownHost(), args);
   await wait(state, fault.after);
   const { output, error, exit } = { ...result, ...fault };
   if (output) process.stdout.write(`${output}\n`);

@@ -10,7 +10,7 @@ import {
   valueAt,
 } from './configuration.js';
 import type { Run } from './conversations.js';
-import { callGateway, runGateway, runningGateway } from './gateway.js';
+import { callGateway, GatewayUnreachable, runGateway, runningGateway } from './gateway.js';
 import type { Host } from './state.js';
 
 interface Option {
@@ -38,14 +38,14 @@ export class Refusal extends Error {
 }
 
 const json: Record<string, Option> = { json: { type: 'boolean', summary: 'Print JSON' } };
-const capabilities: Record<string, Option> = {
-  'accept-capabilities': { type: 'boolean', summary: 'Accept what the plugin asks for' },
-};
 
 /** By their words, those that this release has. */
 export function commandsOf(state: string, host: Host): Record<string, Command> {
+  const capabilities: Record<string, Option> = host.recent
+    ? { 'accept-capabilities': { type: 'boolean', summary: 'Accept what the plugin asks for' } }
+    : {};
   const unset = (path: string) => {
-    if (!host.guardedSet) return new Refusal(`Config path not found: ${path}`);
+    if (!host.recent) return new Refusal(`Config path not found: ${path}`);
     const message = `Config path is valid but unset: ${path}. The runtime default applies.`;
     return new Refusal(JSON.stringify({ ok: false, error: { message } }), 'stdout');
   };
@@ -66,7 +66,7 @@ export function commandsOf(state: string, host: Host): Record<string, Command> {
       summary: 'Change a value of the configuration',
       options: {
         'strict-json': { type: 'boolean', summary: 'Refuse a value that is no JSON' },
-        ...(host.guardedSet && {
+        ...(host.recent && {
           'expect-current-json': { type: 'string', summary: 'Write only if this is the value now' },
         }),
       },
@@ -89,11 +89,13 @@ export function commandsOf(state: string, host: Host): Record<string, Command> {
       summary: 'Install a plugin',
       options: {
         link: { type: 'boolean', summary: 'Load the folder where it is' },
-        force: { type: 'boolean', summary: 'Replace an installed plugin' },
+        force: { type: 'boolean', summary: 'Trust the folder, or replace an installed plugin' },
         ...capabilities,
       },
-      async run([path = ''], { link }) {
+      async run([path = ''], { link, force = false, 'accept-capabilities': accepted }) {
         if (!link) throw new Refusal('Only linked folders can be installed here: add --link.');
+        if (force && !host.recent) throw new Refusal('`--force` is not supported with `--link`.');
+        if (host.recent && !(force && accepted)) throw new Refusal('It takes --force and --accept-capabilities.');
         const folder = resolve(path);
         const { id } = readPlugin(folder);
         await changeConfiguration(state, (current) => {
@@ -119,14 +121,14 @@ export function commandsOf(state: string, host: Host): Record<string, Command> {
         return `Enabled plugin "${id}".`;
       },
     },
-    ...(host.reload && {
+    ...(host.recent && {
       'plugins reload': {
         usage: '<id>',
         summary: 'Replace the running copy of a plugin',
         options: capabilities,
         async run([id = '']: string[]) {
-          const { generation, entry } = await callGateway(state, 'plugins.reload', { id });
-          return `${id}: Selected entry: ${entry}\nReloaded plugin "${id}" (generation ${generation}).`;
+          const { generation } = await callGateway(state, 'plugins.reload', { id });
+          return `Reloaded plugin "${id}" (generation ${generation}).`;
         },
       },
     }),
@@ -167,7 +169,13 @@ export function commandsOf(state: string, host: Host): Record<string, Command> {
       },
       async run([method = ''], { params = '{}', timeout = '10000', 'expect-final': expectFinal }) {
         const given = { ...JSON.parse(params), ...(expectFinal && { expectFinal }) };
-        return JSON.stringify(await callGateway(state, method, given, Number(timeout)));
+        try {
+          return JSON.stringify(await callGateway(state, method, given, Number(timeout)));
+        } catch (error) {
+          if (!host.recent || !(error instanceof GatewayUnreachable)) throw error;
+          const failure = { type: 'gateway_transport_error', reason: error.message };
+          throw new Refusal(JSON.stringify({ ok: false, error: failure }), 'stdout');
+        }
       },
     },
     agent: {

@@ -3,7 +3,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { change, readJSON } from '../files.js';
-import { files } from './state.js';
+import { files, type Host } from './state.js';
 
 export interface PluginEntry {
   enabled?: boolean;
@@ -20,6 +20,7 @@ export interface PluginSection {
 
 export interface Configuration {
   plugins?: PluginSection;
+  tools?: { profile?: string; alsoAllow?: string[] };
   [section: string]: unknown;
 }
 
@@ -56,6 +57,8 @@ export interface Plugin {
   /** The module to load, as the configuration names its folder. */
   entry: string;
   tools: string[];
+  /** The profiles that have a tool, by its name. */
+  profiles: Record<string, string[]>;
 }
 
 /** The plugin in a folder, or in the folder of a file. */
@@ -63,10 +66,14 @@ export function readPlugin(path: string): Plugin {
   const place = resolve(path.replace(/^~(?=\/)/, homedir()));
   const folder = statSync(place).isFile() ? dirname(place) : place;
   const read = (name: string) => JSON.parse(readFileSync(join(folder, name), 'utf8'));
-  const { id, contracts } = read('openclaw.plugin.json');
+  const { id, contracts, toolMetadata = {} } = read('openclaw.plugin.json');
   const [entry] = read('package.json').openclaw.extensions;
   if (typeof id !== 'string' || !statSync(join(folder, entry)).isFile()) throw new Error(`no plugin in ${folder}`);
-  return { id, entry: join(folder, entry), tools: contracts?.tools ?? [] };
+  const profiles = Object.entries<{ profiles?: string[] }>(toolMetadata).map(([tool, about]) => [
+    tool,
+    about.profiles ?? [],
+  ]);
+  return { id, entry: join(folder, entry), tools: contracts?.tools ?? [], profiles: Object.fromEntries(profiles) };
 }
 
 /** Those on the load paths, whether they may run or not. */
@@ -84,4 +91,11 @@ export function mayRun({ plugins = {} }: Configuration, id: string): boolean {
   const { enabled, allow = [], deny = [], entries } = plugins;
   const allowed = !allow.length || allow.includes(id);
   return enabled !== false && entries?.[id]?.enabled === true && allowed && !deny.includes(id);
+}
+
+/** Whether the user's profile has a plugin's tool. Without a profile all are there. */
+export function hasTool({ tools = {} }: Configuration, { recent }: Host, plugin: Plugin, name: string): boolean {
+  const { profile = 'full', alsoAllow = [] } = tools;
+  const named = recent && plugin.profiles[name]?.includes(profile);
+  return profile === 'full' || named || alsoAllow.includes(plugin.id);
 }

@@ -7,7 +7,7 @@ import { readJSON } from '../files.js';
 import { changeConfiguration, hashOf, merged, readConfiguration } from './configuration.js';
 import { createConversations, type Chat, type Conversation } from './conversations.js';
 import { createPlugins } from './plugins.js';
-import { files, type Host } from './state.js';
+import { files, ownHost } from './state.js';
 
 interface Running {
   port: number;
@@ -18,8 +18,8 @@ interface Running {
 
 /** Runs until it is told to end, or until the process that started it has ended. */
 export async function runGateway(state: string): Promise<void> {
-  const host = readJSON<Host>(files(state).host)!;
-  const plugins = createPlugins(state);
+  const host = ownHost();
+  const plugins = createPlugins(state, host);
   const conversations = createConversations({ state, host, plugins });
   const token = randomBytes(16).toString('hex');
 
@@ -82,12 +82,14 @@ export async function runGateway(state: string): Promise<void> {
   process.send?.('ready');
 }
 
+export class GatewayUnreachable extends Error {}
+
 export const runningGateway = (state: string) => readJSON<Running>(files(state).gateway);
 
 /** A run may take as long as its agent needs, so only the caller's limit counts. */
 export async function callGateway(state: string, method: string, params: unknown = {}, limit = 0): Promise<any> {
-  const gateway = runningGateway(state);
-  if (!gateway) throw new Error('gateway not running');
+  // Nobody listens on the first port.
+  const gateway = runningGateway(state) ?? { port: 1, token: '' };
   const text = await new Promise<string>((done, fail) => {
     const call = request({
       host: '127.0.0.1',
@@ -98,7 +100,7 @@ export async function callGateway(state: string, method: string, params: unknown
       ...(limit && { signal: AbortSignal.timeout(limit) }),
     });
     call
-      .on('error', () => fail(new Error('gateway closed, or too slow')))
+      .on('error', ({ message }) => fail(new GatewayUnreachable(message)))
       .on('response', (response) => {
         let body = '';
         response.setEncoding('utf8').on('data', (part: string) => (body += part));

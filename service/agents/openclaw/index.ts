@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicJSON } from '../../../app/lib/host/files.js';
 import { change } from '../files.js';
@@ -11,7 +12,7 @@ import { obligingAgent, type Scenario } from '../script.js';
 import type { Fault } from './command-line.js';
 import type { Chat, Conversation, Run } from './conversations.js';
 import { callGateway } from './gateway.js';
-import { files, hostOf, type Release } from './state.js';
+import { environmentOf, files, type Release } from './state.js';
 
 export type { Chat, Conversation, Fault, Release, Run };
 
@@ -20,25 +21,32 @@ interface Options extends AgentOptions {
 }
 
 /** An OpenClaw to develop and test against: a launcher for the search path, and a gateway that the caller runs. */
-export async function createOpenClaw({ home, program, service, release = '2026.4.24' }: Options) {
+export async function createOpenClaw({ home, program, service, release = '2026.9.6' }: Options) {
   const bin = join(home, 'bin');
   const launcher = join(bin, 'openclaw');
   const state = join(home, '.openclaw');
   const places = files(state);
   let gateway: ChildProcess | undefined;
+  let environment: Record<string, string> = {};
 
   const setScript = (script: Scenario[]) => atomicJSON(places.script, script);
-  const setRelease = (next: Release) => atomicJSON(places.host, hostOf(next, service));
 
-  // The program is the launcher's child, as with many launchers: ending the one doesn't end the other.
-  const command = `OPENCLAW_STATE=${quoted(state)} ${quoted(process.execPath)} ${quoted(program)} "$@"`;
-  await writeLauncher(launcher, `${command}\nexit $?`);
+  async function setRelease(next: Release) {
+    environment = environmentOf(state, next, service);
+    const told = Object.entries(environment).map(([name, value]) => `${name}=${quoted(value)}`);
+    // The program is the launcher's child, as with many launchers: ending the one doesn't end the other.
+    const command = [...told, quoted(process.execPath), quoted(program), '"$@"'].join(' ');
+    // The shells that read the former one read it to its end.
+    await writeLauncher(`${launcher}.new`, `${command}\nexit $?`);
+    await rename(`${launcher}.new`, launcher);
+  }
+
   await setRelease(release);
   if (!existsSync(places.script)) await setScript(obligingAgent);
 
   async function start() {
     gateway = spawn(process.execPath, [program, 'gateway', 'run'], {
-      env: { ...ownEnvironment(), HOME: home, OPENCLAW_STATE: state },
+      env: { ...ownEnvironment(), HOME: home, ...environment },
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     });
     const ended = once(gateway, 'exit').then(() => Promise.reject(new Error('OpenClaw did not start.')));

@@ -11,6 +11,7 @@ import type { OpenClaw } from './index.js';
 const run = promisify(execFile);
 const source = join(import.meta.dirname, '../../../app/integrations/openclaw');
 const binding = 'ab'.repeat(16);
+const linking = ['--link', '--force', '--accept-capabilities'];
 
 const command =
   ({ launcher }: OpenClaw) =>
@@ -46,13 +47,12 @@ test('runs an agent whose tools reach the desktop, and answers calls meanwhile',
       return { contract_version: 2, binding_id: binding, status: session && 'verified' };
     },
   });
-  await openclawCommand('plugins', 'install', plugin, '--link');
+  await openclawCommand('plugins', 'install', plugin, ...linking);
   await openclawCommand('plugins', 'enable', 'tavirn-origin');
   const reloaded = await openclawCommand('plugins', 'reload', 'tavirn-origin');
-  expect(reloaded).toBe(
-    `tavirn-origin: Selected entry: ${plugin}/index.mjs\nReloaded plugin "tavirn-origin" (generation 1).`,
-  );
+  expect(reloaded).toBe('Reloaded plugin "tavirn-origin" (generation 1).');
 
+  await openclawCommand('config', 'set', 'tools.profile', '"coding"');
   const session = await openclaw.open({ name: 'design', messageChannel: 'chat', requesterSenderId: 'ann' });
   const first = await openclaw.say(session, 'Please look after https://code.example/a/1.');
   expect(first).toMatchObject({
@@ -78,7 +78,7 @@ test('a reload reads every module of the plugin anew', async () => {
   const openclawCommand = command(openclaw);
   const seen: unknown[] = [];
   const plugin = await pluginFor({ '/origin': ({ original_sender }) => void seen.push(original_sender) });
-  await openclawCommand('plugins', 'install', plugin, '--link');
+  await openclawCommand('plugins', 'install', plugin, ...linking);
   await openclawCommand('plugins', 'enable', 'tavirn-origin');
   await openclawCommand('plugins', 'reload', 'tavirn-origin');
   const session = await openclaw.open({ name: 'design', messageChannel: 'chat', requesterSenderId: 'ann' });
@@ -98,8 +98,9 @@ test('older releases lack what came later', async () => {
   expect(await openclawCommand('plugins', '--help')).not.toMatch(/^\s+reload\s/m);
   const access = 'plugins.entries.tavirn-origin.hooks.allowConversationAccess';
   await expect(openclawCommand('config', 'set', access, 'true')).rejects.toThrow('Unrecognized key');
+  await expect(openclawCommand('plugins', 'install', source, '--link', '--force')).rejects.toThrow('not supported');
 
-  await openclaw.setRelease('2026.4.24');
+  await openclaw.setRelease('2026.9.6');
   await expect(openclawCommand('config', 'get', 'plugins', '--json')).rejects.toMatchObject({
     stdout: expect.stringContaining('"ok":false'),
   });
@@ -127,6 +128,6 @@ test('writes its configuration only over what the caller knows, and fails as pla
 
   const saved = 'Plugin "tavirn-origin" installation is saved.';
   await openclaw.fail({ command: 'plugins install', error: saved, exit: 1 });
-  await expect(openclawCommand('plugins', 'install', source, '--link')).rejects.toThrow(saved);
+  await expect(openclawCommand('plugins', 'install', source, ...linking)).rejects.toThrow(saved);
   expect(JSON.parse(await openclawCommand('config', 'get', 'plugins.load.paths', '--json'))).toEqual([source]);
 });

@@ -3,14 +3,15 @@ import { once } from 'node:events';
 import { openSync, closeSync } from 'node:fs';
 import { createSerialQueue } from '../../../app/lib/domain/serial-queue.js';
 import { end } from '../processes.js';
-import { linkedPlugins, mayRun, readConfiguration, type Plugin } from './configuration.js';
+import { hasTool, linkedPlugins, mayRun, readConfiguration, type Plugin } from './configuration.js';
 import type { PluginAnswer, PluginCall } from './plugin-host.js';
-import { files } from './state.js';
+import { files, type Host } from './state.js';
 
 /** How long the calls of a replaced copy may still take. */
 const settleLimit = 60_000;
 
 interface Copy {
+  plugin: Plugin;
   tools: string[];
   generation: number;
   call(call: PluginCall): Promise<unknown>;
@@ -20,7 +21,7 @@ interface Copy {
 }
 
 /** The loaded plugins of a gateway. */
-export function createPlugins(state: string) {
+export function createPlugins(state: string, host: Host) {
   const copies = new Map<string, Copy>();
   /** New calls wait while a copy is being replaced. */
   let replaced: Promise<unknown> = Promise.resolve();
@@ -39,7 +40,7 @@ export function createPlugins(state: string) {
       child.kill();
       throw new Error(`Plugin "${plugin.id}" could not be loaded.`);
     }
-    return { tools: first.loaded, generation: ++generations, ...conversation(child) };
+    return { plugin, tools: first.loaded, generation: ++generations, ...conversation(child) };
   }
 
   async function loadAll() {
@@ -66,7 +67,7 @@ export function createPlugins(state: string) {
     replaced = replacement.catch(() => {});
     await replacement;
     await former?.stop();
-    return { generation: next.generation, entry: plugin.entry };
+    return { generation: next.generation };
   }
 
   return {
@@ -84,7 +85,8 @@ export function createPlugins(state: string) {
     async callTool(name: string, input: Record<string, unknown>, context: Record<string, unknown>) {
       await replaced;
       const copy = [...copies.values()].find(({ tools }) => tools.includes(name));
-      if (!copy) throw new Error(`there is no tool ${name}`);
+      const offered = copy && hasTool(readConfiguration(state), host, copy.plugin, name);
+      if (!offered) throw new Error(`there is no tool ${name}`);
       return copy.call({ tool: name, input, context });
     },
     stop: () => Promise.all([...copies.values()].map((copy) => copy.stop())),
@@ -93,7 +95,7 @@ export function createPlugins(state: string) {
 
 export type Plugins = ReturnType<typeof createPlugins>;
 
-function conversation(child: ChildProcess): Omit<Copy, 'tools' | 'generation'> {
+function conversation(child: ChildProcess): Omit<Copy, 'plugin' | 'tools' | 'generation'> {
   const waiting = new Map<number, (answer: PluginAnswer) => void>();
   let idle = () => {};
   let calls = 0;

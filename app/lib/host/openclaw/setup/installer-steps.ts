@@ -33,7 +33,11 @@ type Stage = keyof typeof limits;
 
 const writing: readonly Stage[] = ['plugin_install', 'permissions_save', 'plugin_enable'];
 
+/** Nothing was written by then. */
+export const forceRefused = 'openclaw_link_force_refused';
+
 const texts: readonly (readonly [RegExp, string])[] = [
+  [/--force`? is not supported with `?--link/, forceRefused],
   [/\bENOSPC\b|no space left on device/i, 'runtime_install_storage_full'],
   [/\bEACCES\b|permission denied/i, 'runtime_install_permission_denied'],
   [/invalid config\b|config(?:uration)? validation failed/i, 'openclaw_configuration_invalid'],

@@ -66,25 +66,25 @@ const contents = (folder: string) =>
 
 test.each<[Release, Partial<IntegrationRecord>]>([
   ['2026.3.7', { reloadRequired: true, reloadIssue: 'openclaw_plugin_reload_unsupported' }],
-  ['2026.4.23', { reloadRequired: false, runtimeGeneration: 1 }],
-  ['2026.4.24', { reloadRequired: false, runtimeGeneration: 1 }],
+  ['2026.4.24', { reloadRequired: true, reloadIssue: 'openclaw_plugin_reload_unsupported' }],
+  ['2026.9.6', { reloadRequired: false, runtimeGeneration: 1 }],
 ])('installs into OpenClaw %s, and finds it there the next time', async (release, outcome) => {
   const { install, host, connected, commands, stages } = await desktop({ release });
   const record = await install();
   expect(record).toMatchObject({ installed: true, version: 2, enabled: true, hostVersion: release, ...outcome });
   expect(connected()).toEqual({ version: 1, ...connection, installationId: record.installationId });
   expect(await host.linked(await host.plugins())).toBe(true);
-  expect(commands.some((command) => command.includes('allowConversationAccess'))).toBe(release === '2026.4.24');
+  expect(commands.some((command) => command.includes('allowConversationAccess'))).toBe(release !== '2026.3.7');
   expect(stages.filter((stage, index) => stage !== stages[index - 1])).toEqual([
     'version',
     'permissions_check',
     'cli_check',
     'copying',
     'plugin_install',
-    ...(release === '2026.4.24' ? ['permissions_save'] : []),
+    ...(release === '2026.3.7' ? [] : ['permissions_save']),
     'plugin_enable',
     'plugin_reload_check',
-    ...(release === '2026.3.7' ? [] : ['plugin_reload']),
+    ...(release === '2026.9.6' ? ['plugin_reload'] : []),
   ]);
 
   if (record.reloadRequired) return;
@@ -181,4 +181,14 @@ test('never goes against what the user forbids, nor replaces what is newer', asy
   const file = join(folder, 'package.json');
   writeFileSync(file, readFileSync(file, 'utf8').replace(/"version": ".*?"/, '"version": "99.0.0"'));
   await expect(install(record)).rejects.toThrow('openclaw_plugin_plan_invalid');
+});
+
+test('an update of OpenClaw leaves a trace, a question to it none', async () => {
+  const { openclaw, host, install } = await desktop();
+  await install();
+  const before = await host.trace();
+  await host.plugins();
+  expect(await host.trace()).toBe(before);
+  await openclaw.setRelease('2026.4.24');
+  expect(await host.trace()).not.toBe(before);
 });
