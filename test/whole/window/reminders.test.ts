@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { examine, sharedWindow } from '../../support/window/examine.js';
+import { reminderTarget } from '../../support/window/scripted/reminder-data.js';
 
 const built = sharedWindow();
 
@@ -15,4 +16,17 @@ test.for(['theme=light&locale=en', 'theme=dark&locale=en'])('reminders break no 
     await page.getByRole('radio', { name: 'Concise' }).waitFor();
     expect(await save.boundingBox()).toEqual(before);
   });
+});
+
+test('two clicks on the trash icon remove a recipient', async () => {
+  const { page } = await built().open('state=home&locale=en');
+  await page.evaluate(
+    (target) => (window as any).scripted.reminders.set({ enabled: true, targets: [target] }),
+    reminderTarget,
+  );
+  await page.getByRole('button', { name: 'Notifications', exact: true }).click();
+  await page.locator('[data-delete] svg').click();
+  await page.getByRole('button', { name: 'Confirm Deletion' }).click();
+  await expect.poll(() => page.locator('[data-delete]').count()).toBe(0);
+  await page.close();
 });
