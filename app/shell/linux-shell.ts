@@ -87,6 +87,7 @@ export function createLinuxShell(deps: Dependencies): Shell & { stop(): void } {
     held: (notify) => events.held(notify),
     windowFocused: () => events.raise('windowFocused'),
     windowClosed: () => events.windowClosed(),
+    quitAsked: events.quit,
     unavailable() {
       unavailable = true;
       events.quit();

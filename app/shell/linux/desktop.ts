@@ -16,6 +16,8 @@ interface Dependencies {
   held: (notify: (event: Held) => void) => boolean;
   windowFocused: () => void;
   windowClosed: () => void;
+  /** By the desktop or with a key. */
+  quitAsked: () => void;
   /** The window can't open here, or the user's session has ended around us. */
   unavailable: () => void;
   report: (line: string) => void;
@@ -68,6 +70,8 @@ export function createLinuxDesktop(deps: Dependencies) {
     switch (event.event) {
       case 'missing':
         return tellMissing(event.what as string);
+      case 'quitAsked':
+        return deps.quitAsked();
       case 'resumed':
         return resumed.tell();
       case 'notices':

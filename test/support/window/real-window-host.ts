@@ -21,6 +21,7 @@ const { pieces } = createLinuxDesktop({
   held: () => false,
   windowFocused() {},
   windowClosed: () => process.exit(),
+  quitAsked: () => process.exit(),
   unavailable: () => process.exit(1),
   report: console.error,
 });
