@@ -1,20 +1,20 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { claudeInstallation } from '../../../test/support/agents/installations.js';
 
 const ownCall = { hook_event_name: 'PreToolUse', tool_name: 'mcp__tavirn__tavirn_origin' };
-const stop = { hook_event_name: 'Stop', session_id: 'one' };
+const stop = { hook_event_name: 'Stop', session_id: 'one', cwd: '/garden/build' };
 
 test('a hook stops nothing but a call that nobody could answer', async () => {
   const { install } = await claudeInstallation();
   const { hookCommand = '', root = '' } = await install();
   async function run(entryPoint: string, event: object | string, command = hookCommand) {
     const child = spawn('/bin/sh', ['-c', command], {
-      env: { PATH: process.env.PATH, CLAUDE_CODE_ENTRYPOINT: entryPoint },
+      env: { PATH: process.env.PATH, CLAUDE_CODE_ENTRYPOINT: entryPoint, CLAUDE_PROJECT_DIR: '/garden' },
     });
     child.stdin.on('error', () => {}).end(typeof event === 'string' ? event : JSON.stringify(event));
     const [output, errors, [code]] = await Promise.all([text(child.stdout), text(child.stderr), once(child, 'exit')]);
@@ -41,5 +41,9 @@ test('a hook stops nothing but a call that nobody could answer', async () => {
     [2, 'claude_desktop_inbox_unavailable', ''],
     [0, 'runtime_hook_input_limit', ''],
   ]);
-  expect(readdirSync(join(root, 'sessions'))).toHaveLength(1);
+  const sessions = join(root, 'sessions');
+  const [name = '', ...others] = readdirSync(sessions);
+  expect(others).toEqual([]);
+  // Not where the agent's shell has gone.
+  expect(JSON.parse(readFileSync(join(sessions, name), 'utf8'))).toMatchObject({ cwd: '/garden' });
 });
