@@ -2,7 +2,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from
 import { dirname, join } from 'node:path';
 import { runHooks, type HookSettings } from './hooks.js';
 import type { Reference } from './reference.js';
-import { followScript, postThrough, type Turn } from './script.js';
+import { followScript, ModelFailure, postThrough, type Turn } from './script.js';
 import { startToolServer, type ToolServerSettings } from './tool-servers.js';
 
 interface Options extends Reference {
@@ -18,6 +18,12 @@ interface Options extends Reference {
   allowed: readonly string[];
   /** Nobody is there to give one. Who is there agrees to everything. */
   unattended?: boolean;
+}
+
+interface SayOptions {
+  attached?: readonly string[];
+  /** Rejects when the user wants no more of the turn. */
+  interruption?: Promise<never>;
 }
 
 /** One conversation of an agent that has command hooks and tool servers, from its start to its end. */
@@ -55,17 +61,23 @@ export async function startConversation(options: Options) {
     id,
     /** Tools that were asked for in vain. */
     refused,
-    /** `attached` goes before the model with the message. */
-    async say(message: string, attached: readonly string[] = []): Promise<Turn> {
+    /** `attached` goes before the model with the message. No hook hears of a turn that was interrupted. */
+    async say(message: string, { attached = [], interruption }: SayOptions = {}): Promise<Turn> {
       const added = [...attached, ...atStart.splice(0), ...(await hook('UserPromptSubmit', { prompt: message }))];
-      const steps = await followScript(script, message, {
+      const turn: Turn = { message, added, steps: [] };
+      const work = followScript(script, message, {
         callTool,
         async post(reply) {
           await askFor('Bash');
           return postThrough(service, reply);
         },
       });
-      const turn = { message, added, steps };
+      try {
+        turn.steps = await (interruption ? Promise.race([work, interruption]) : work);
+      } catch (error) {
+        if (error instanceof ModelFailure) await hook('StopFailure', { error: error.message });
+        return turn;
+      }
       mkdirSync(dirname(transcript), { recursive: true });
       appendFileSync(transcript, `${JSON.stringify(turn)}\n`);
       await hook('Stop');

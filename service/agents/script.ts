@@ -4,8 +4,15 @@
  */
 export interface Scenario {
   when: string;
-  steps: Step[];
+  steps: (Step | ModelError)[];
 }
+
+/** The model fails, and the turn is over. */
+interface ModelError {
+  modelError: string;
+}
+
+export class ModelFailure extends Error {}
 
 /**
  * Texts may hold names in braces, such as "{batch_id}". They stand for what the message says ("batch_id: …", its first
@@ -67,6 +74,7 @@ export async function followScript(script: readonly Scenario[], message: string,
   }
 
   for (const planned of steps) {
+    if ('modelError' in planned) throw new ModelFailure(planned.modelError);
     let step = planned;
     try {
       step = filled(planned, values);

@@ -1,18 +1,22 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { createSerialQueue } from '../../../app/lib/domain/serial-queue.js';
 import { atomicJSON } from '../../../app/lib/host/files.js';
 import { startConversation } from '../conversation.js';
 import { readJSON } from '../files.js';
 import type { HookSettings } from '../hooks.js';
 import type { Reference } from '../reference.js';
 import type { ToolServerSettings } from '../tool-servers.js';
+import { appear } from './presence.js';
 
 export const files = (home: string) => ({
   /** Where the program keeps tool servers, and much else that it writes anew all the time. */
   state: join(home, '.claude.json'),
   settings: join(home, '.claude', 'settings.json'),
   projects: join(home, '.claude', 'projects'),
+  /** What runs now. */
+  sessions: join(home, '.claude', 'sessions'),
   /** What only this program has. */
   reference: join(home, '.claude', 'reference.json'),
 });
@@ -24,7 +28,9 @@ interface State {
 
 interface Settings {
   hooks?: HookSettings;
-  permissions?: { allow?: string[] };
+  permissions?: { allow?: string[]; defaultMode?: string };
+  /** What becomes of messages that others send: "hold" and "refuse" keep them from the model. */
+  crossSessionInbound?: string;
 }
 
 interface Options {
@@ -38,7 +44,7 @@ interface Options {
 /** One conversation in one process. */
 export async function openConversation({ home, resume, background }: Options) {
   const places = files(home);
-  const { hooks = {}, permissions } = readJSON<Settings>(places.settings) ?? {};
+  const { hooks = {}, permissions, crossSessionInbound = '' } = readJSON<Settings>(places.settings) ?? {};
   const id = resume ?? randomUUID();
   const cwd = process.cwd();
   const transcript = join(places.projects, cwd.replace(/[^a-zA-Z\d]/g, '-'), `${id}.jsonl`);
@@ -53,16 +59,52 @@ export async function openConversation({ home, resume, background }: Options) {
   }
 
   const { mcpServers = {} } = await count();
+  const turns = createSerialQueue();
+  const held: string[] = [];
+  const presence = await appear(places.sessions, id, (message) => {
+    if (['hold', 'refuse'].includes(crossSessionInbound)) return;
+    // Where no tool needs a permission, the user lets each message in.
+    if (permissions?.defaultMode !== 'bypassPermissions') return void say(message);
+    held.push(message);
+    void presence.tell('waiting');
+  });
   const conversation = await startConversation({
     ...readJSON<Reference>(places.reference)!,
     ...{ id, cwd, hooks, transcript, toolServers: mcpServers, resumed: resume !== undefined },
-    env: { ...process.env, CLAUDE_CODE_ENTRYPOINT: process.env.CLAUDE_CODE_ENTRYPOINT ?? 'cli' },
+    env: {
+      ...process.env,
+      CLAUDE_CODE_ENTRYPOINT: process.env.CLAUDE_CODE_ENTRYPOINT ?? 'cli',
+      CLAUDE_CODE_MESSAGING_SOCKET: presence.inbox,
+      CLAUDE_PROJECT_DIR: cwd,
+    },
     allowed: [...(background?.allowed ?? []), ...(permissions?.allow ?? [])],
     unattended: background !== undefined,
   });
+
+  let interrupt = () => {};
+  const say = (message: string, attached: readonly string[] = []) =>
+    turns.add(async () => {
+      const interruption = new Promise<never>((_done, reject) => {
+        interrupt = () => reject(new Error('interrupted'));
+      });
+      interruption.catch(() => {});
+      await presence.tell('busy');
+      const turn = await conversation.say(message, { attached, interruption });
+      await presence.tell('idle');
+      return turn;
+    });
+
   return {
-    ...conversation,
+    id,
+    refused: conversation.refused,
+    say,
+    /** As Escape does in a terminal. */
+    interrupt: () => interrupt(),
+    /** As Enter does when it asks whether it may take what others have sent. */
+    letIn: () => Promise.all(held.splice(0).map((message) => say(message))),
     async end(): Promise<void> {
+      await turns.idle();
+      await presence.leave();
       await conversation.end();
       await count();
     },

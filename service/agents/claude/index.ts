@@ -1,6 +1,4 @@
-import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { atomicJSON } from '../../../app/lib/host/files.js';
 import { readTranscript } from '../conversation.js';
@@ -26,16 +24,10 @@ export async function createClaude({ home, program, service }: AgentOptions) {
     files: places,
     setScript,
     /** A conversation in a terminal of its own, or in the desktop application. */
-    open: ({ desktop = false } = {}) => openTerminal(launcher, { cwd: home, env: desktop ? desktopVariables() : {} }),
+    open: ({ desktop = false } = {}) =>
+      openTerminal(launcher, { cwd: home, env: desktop ? { CLAUDE_CODE_ENTRYPOINT: 'claude-desktop' } : {} }),
     transcript: (id: string) => readTranscript(places.projects, id) ?? [],
   };
 }
-
-/** What the desktop application starts its conversations with. */
-const desktopVariables = () => ({
-  CLAUDE_CODE_ENTRYPOINT: 'claude-desktop',
-  // A short path: the system cuts longer ones.
-  CLAUDE_CODE_MESSAGING_SOCKET: join(tmpdir(), `claude-${randomBytes(8).toString('hex')}`),
-});
 
 export type Claude = Awaited<ReturnType<typeof createClaude>>;

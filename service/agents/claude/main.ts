@@ -1,23 +1,24 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
-import { createSerialQueue } from '../../../app/lib/domain/serial-queue.js';
-import { openConversation } from './conversation.js';
+import { readJSON } from '../files.js';
+import { files, openConversation } from './conversation.js';
 
 const { values } = parseArgs({
   options: {
     version: { type: 'boolean' },
     resume: { type: 'string' },
     print: { type: 'boolean' },
+    verbose: { type: 'boolean' },
     'output-format': { type: 'string' },
     allowedTools: { type: 'string' },
   },
 });
 const { resume } = values;
+const escapeKey = '\u001b';
 
 if (values.version) console.log('2.1.3 (Claude Code)');
 else if (values.print) await answerOnce();
@@ -32,28 +33,36 @@ async function answerOnce() {
   await conversation.end();
   const permission_denials = [...conversation.refused].map((tool_name) => ({ tool_name }));
   const result = { type: 'result', is_error: false, session_id: conversation.id, permission_denials };
-  console.log(JSON.stringify({ ...result, result: JSON.stringify(turn.steps) }));
+  report([
+    { type: 'assistant', message: turn.steps },
+    { ...result, result: JSON.stringify(turn.steps) },
+  ]);
 }
 
-/** A message a line, until there are no more. In the desktop application, others may send some as well. */
-async function converse() {
-  const turns = createSerialQueue();
-  const inbox = process.env.CLAUDE_CODE_MESSAGING_SOCKET;
-  const conversation = await openConversation({ home: homedir(), resume });
-  const server = createServer((socket) => {
-    createInterface({ input: socket.on('error', () => {}) }).on('line', (line) => {
-      const { session, text: message } = JSON.parse(line) as { session: string; text: string };
-      const accepted = session === conversation.id;
-      if (accepted) void turns.add(() => conversation.say(message));
-      socket.end(`${JSON.stringify({ accepted })}\n`);
-    });
-  });
-  if (inbox) await new Promise<void>((listening) => server.listen(inbox, listening));
-  console.log(JSON.stringify({ id: conversation.id }));
-  for await (const line of createInterface({ input: process.stdin })) {
-    console.log(JSON.stringify(await turns.add(() => conversation.say(line, mentionedIn(line)))));
+/** What a run without its user has to say: the result, or, if the user likes it verbose, everything. */
+function report(events: object[]) {
+  if (values['output-format'] === 'stream-json') {
+    if (!values.verbose) throw new Error('stream-json takes --verbose');
+    for (const event of events) console.log(JSON.stringify(event));
+  } else {
+    const { verbose } = readJSON<{ verbose?: boolean }>(files(homedir()).state) ?? {};
+    console.log(JSON.stringify(verbose ? events : events.at(-1)));
   }
-  server.close();
+}
+
+/** Each line gets one back: a message, Escape, or Enter alone, which lets in what others have sent. */
+async function converse() {
+  const conversation = await openConversation({ home: homedir(), resume });
+  console.log(JSON.stringify({ id: conversation.id }));
+  async function answer(line: string) {
+    if (line === escapeKey) return conversation.interrupt();
+    return line ? conversation.say(line, mentionedIn(line)) : conversation.letIn();
+  }
+  const answers: Promise<void>[] = [];
+  for await (const line of createInterface({ input: process.stdin })) {
+    answers.push(answer(line).then((made) => console.log(JSON.stringify(made ?? null))));
+  }
+  await Promise.all(answers);
   await conversation.end();
 }
 

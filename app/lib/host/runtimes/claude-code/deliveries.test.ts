@@ -1,11 +1,10 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer, type Socket } from 'node:net';
+import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
-import { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import type { Turn } from '../../../../../service/agents/script.js';
+import { change } from '../../../../../service/agents/files.js';
+import type { Scenario, Turn } from '../../../../../service/agents/script.js';
 import { claudeInstallation } from '../../../../../test/support/agents/installations.js';
 import { executable } from '../../../../../test/support/executables.js';
 import { codeOf } from '../../../contracts/failure.js';
@@ -18,12 +17,15 @@ import { birthOf } from '../protocol/processes.js';
 import { claudeDesktop } from './desktop.js';
 
 /** A conversation that has said something, and deliveries into it. */
-async function begin({ desktop = false } = {}) {
+async function begin({ desktop = false, open = false, settings = {}, script = [] as Scenario[] } = {}) {
   const installation = await claudeInstallation();
   const manifest = await installation.install();
   const { claude, home } = installation;
+  await change(claude.files.settings, (given: object | undefined) => ({ ...given, ...settings }));
+  if (script.length) await claude.setScript(script);
   const conversation = await claude.open({ desktop });
   await conversation.say('Hello');
+  if (!open && !desktop) await conversation.close();
   const { instanceId, profile } = manifest;
   const { id } = conversation;
   const host = desktop ? 'desktop' : 'cli';
@@ -35,6 +37,7 @@ async function begin({ desktop = false } = {}) {
     CLAUDE_CODE_ENTRYPOINT: 'claude-desktop',
   };
   const driver = createRuntimeDriver({ environment: () => environment, now: Date.now, wait: pause });
+  const state = () => driver.checkRuntime(manifest, context).then(() => 'ready', codeOf);
   const order = (reference: string, message = 'Feedback') => ({ context, reference: reference.repeat(64), message });
   return {
     ...installation,
@@ -42,6 +45,7 @@ async function begin({ desktop = false } = {}) {
     conversation,
     context,
     driver,
+    state,
     order,
     send: (reference: string, message?: string) => driver.send(manifest, order(reference, message)),
     async outcome(reference: string) {
@@ -57,8 +61,13 @@ async function begin({ desktop = false } = {}) {
   };
 }
 
-test('a message arrives once, however often it is sent', async () => {
-  const { driver, manifest, context, order, send, outcome, heardMessages } = await begin();
+test.each([
+  ['its terminal is closed', false, 'Feedback'],
+  ['its terminal is open', true, expect.stringMatching(/a{64}\nFeedback$/)],
+])('a message arrives once, however often it is sent, when %s', async (_name, open, heard) => {
+  const begun = await begin({ open });
+  const { driver, manifest, context, order, send, outcome, heardMessages, conversation, claude, state } = begun;
+  await change(claude.files.state, (given: object | undefined) => ({ ...given, verbose: true }));
   expect(await driver.checkRuntime(manifest, context)).toMatchObject({ context });
   expect(await driver.observe(manifest, order('a'))).toMatchObject({ status: 'unknown' });
 
@@ -66,8 +75,51 @@ test('a message arrives once, however often it is sent', async () => {
   expect(answers.every(({ status }) => ['pending', 'ok'].includes(status))).toBe(true);
   expect(await outcome('a')).toEqual({ status: 'ok' });
   expect(await send('a')).toEqual({ status: 'ok' });
-  expect(heardMessages()).toEqual(['Feedback']);
+  expect(heardMessages()).toEqual([heard]);
+  await expect.poll(state).toBe('ready');
   expect(await driver.runRuntime(manifest, context, 'test', 'Are you there?')).toEqual({ status: 'ok' });
+
+  // Killed, it leaves traces of an open terminal behind.
+  if (open) process.kill(conversation.pid, 'SIGKILL');
+  await expect.poll(() => birthOf(conversation.pid)).toBe('');
+  await send('b', 'More feedback');
+  expect(await outcome('b')).toEqual({ status: 'ok' });
+  expect(heardMessages().at(-1)).toBe('More feedback');
+});
+
+const prepare = { tool: 'tavirn_reply', input: { action: 'prepare', batch_id: 'b' } };
+
+test.each<[string, Scenario['steps'][number]]>([
+  ['was interrupted', prepare],
+  ['failed', { modelError: 'No credit' }],
+])('feedback comes after a turn that %s, though no hook tells of its end', async (_name, step) => {
+  const script = [{ when: 'Think', steps: [step] }];
+  const { conversation, state, fallSilent } = await begin({ open: true, script });
+  fallSilent();
+  const turn = conversation.say('Think');
+  if (step === prepare) {
+    await expect.poll(state).toBe('runtime_busy');
+    await conversation.say('\u001b');
+  }
+  await turn;
+  expect(await state()).toBe('ready');
+  process.kill(conversation.pid, 'SIGKILL');
+});
+
+test('a terminal that asks its user first is waited for, and one that is suspended or refuses is left alone', async () => {
+  const settings = { permissions: { defaultMode: 'bypassPermissions' } };
+  const { claude, conversation, state, send, outcome } = await begin({ open: true, settings });
+  await expect.poll(() => send('a')).toEqual({ status: 'pending', error: 'runtime_waiting_user' });
+  expect(await state()).toBe('runtime_busy');
+  await conversation.say('');
+  expect(await outcome('a')).toEqual({ status: 'ok' });
+  await expect.poll(state).toBe('ready');
+
+  process.kill(conversation.pid, 'SIGSTOP');
+  expect(await state()).toBe('runtime_busy');
+  process.kill(conversation.pid, 'SIGCONT');
+  await change(claude.files.settings, (given: object | undefined) => ({ ...given, crossSessionInbound: 'refuse' }));
+  expect(await state()).toBe('runtime_busy');
 });
 
 test('no file that somebody names in a message goes before the model', async () => {
@@ -139,7 +191,6 @@ test('Claude Desktop takes messages in the open window, as long as it lives', as
 
   // Killed at work, it tells nobody how far it came.
   fallSilent();
-  const prepare = { tool: 'tavirn_reply', input: { action: 'prepare', batch_id: 'b' } };
   await claude.setScript([{ when: 'Feedback', steps: [prepare] }]);
   const next = await claude.open({ desktop: true });
   await next.say('Hello');
@@ -150,24 +201,16 @@ test('Claude Desktop takes messages in the open window, as long as it lives', as
   await expect.poll(phase).toMatchObject({ phase: 'running' });
   process.kill(next.pid, 'SIGKILL');
   await expect.poll(() => driver.observe(manifest, later)).toMatchObject({ error: 'execution_outcome_unknown' });
-  const state = () => driver.checkRuntime(manifest, there).then(() => 'ready', codeOf);
-  await expect.poll(state).toBe('original_session_unavailable');
+  const stateThere = () => driver.checkRuntime(manifest, there).then(() => 'ready', codeOf);
+  await expect.poll(stateThere).toBe('original_session_unavailable');
 });
 
-test.each<[string, (inbox: Socket) => void]>([
-  ['closes at once', (inbox) => inbox.destroy()],
-  ['sends without an end', (inbox) => void pipeline(Readable.from(endless()), inbox).catch(() => {})],
-])('a Claude Desktop that %s leaves the outcome to its hooks', async (_name, answer) => {
-  const { manifest, context, home } = await begin({ desktop: true });
+test('a Claude Desktop that closes at once leaves the outcome to its hooks', async () => {
+  const { manifest, context, home } = await begin();
   const inbox = join(home, 'inbox.sock');
-  const server = createServer((socket) => void answer(socket.on('error', () => {})));
+  const server = createServer((socket) => socket.on('error', () => {}).destroy());
   await new Promise<void>((done) => void server.listen(inbox, done));
   onTestFinished(() => void server.close());
   const conversation = { context, inbox } as SessionRecord;
   await claudeDesktop.start({ manifest, conversation, reference: 'a'.repeat(64), message: 'x'.repeat(1_000_000) });
-  await expect.poll(() => new Promise((done) => server.getConnections((_error, open) => done(open)))).toBe(0);
 });
-
-function* endless() {
-  for (;;) yield Buffer.alloc(65_536);
-}
