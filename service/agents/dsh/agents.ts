@@ -12,6 +12,8 @@ interface Needs {
   logs: Logs;
   reference(): Reference;
   prompt(session: Agent['session']): Promise<string[]>;
+  /** The instructions of a skill that the user has. */
+  skill(name: string): string | undefined;
   callTool(name: string, input: object, agent: Agent): Promise<unknown>;
   /** Somebody may be looking. */
   ended(id: string, turn: Turn): void;
@@ -24,7 +26,7 @@ export interface Agent {
 }
 
 /** The conversations that are open. Each works on one message after another. */
-export function createAgents({ logs, reference, prompt, callTool, ended }: Needs) {
+export function createAgents({ logs, reference, prompt, skill, callTool, ended }: Needs) {
   const live = new Map<string, Agent>();
 
   function open(header: Header): Agent {
@@ -54,7 +56,8 @@ export function createAgents({ logs, reference, prompt, callTool, ended }: Needs
           callTool: (name, input) => callTool(name, input, agent),
           post: (reply) => postThrough(service, reply),
         });
-        const done = { message: text, added: await prompt(agent.session), steps };
+        const named = [...text.matchAll(/(?<!\S)\/([\w-]+)/g)].flatMap(([, name]) => skill(name!) ?? []);
+        const done = { message: text, added: [...(await prompt(agent.session)), ...named], steps };
         note('turn/end', { turn, reason: { kind: 'completed' } });
         save();
         ended(id, done);

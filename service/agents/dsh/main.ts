@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
@@ -14,7 +14,8 @@ import { createLogs } from './log.js';
 
 interface Tool {
   name: string;
-  execute(input: object, about: { agent: Agent }): Promise<string>;
+  output: { schema: object; render(input: object, value: unknown): { text: string }[] };
+  execute(input: object, about: { agent: Agent }): Promise<unknown>;
 }
 
 interface Assembly {
@@ -54,10 +55,14 @@ async function run(kind: 'web' | 'desktop') {
       }
       return (await assemble()).sections.map(({ text }) => text);
     },
+    skill(name) {
+      const file = join(home, 'skills', name, 'SKILL.md');
+      return existsSync(file) ? readFileSync(file, 'utf8') : undefined;
+    },
     async callTool(name, input, agent) {
       const tool = tools.get(name);
       if (!tool) throw new Error(`there is no tool ${name}`);
-      return JSON.parse(await tool.execute(input, { agent }));
+      return JSON.parse(tool.output.render(input, await tool.execute(input, { agent }))[0]!.text);
     },
     ended: (id: string, turn: Turn) => say({ id, ...turn }),
   });
@@ -67,7 +72,12 @@ async function run(kind: 'web' | 'desktop') {
   const { address, port } = server.address() as AddressInfo;
 
   const context = {
-    tools: { register: (tool: Tool) => tools.set(tool.name, tool) },
+    tools: {
+      register(tool: Tool) {
+        if (!tool.output.schema) throw new Error(`${tool.name} has no schema for its output`);
+        tools.set(tool.name, tool);
+      },
+    },
     agents,
     sessions: {
       async flush({ save }: Agent['session']) {
@@ -88,15 +98,14 @@ async function run(kind: 'web' | 'desktop') {
     on: (_event: string, hook: Hook) => hooks.push(hook),
     effect: (setup: () => () => Promise<void>) => disposers.push(setup()),
   };
-  const plugins = join(profile, 'plugins');
-  mkdirSync(plugins, { recursive: true });
-  for (const name of readdirSync(plugins)) {
-    const plugin = (await import(pathToFileURL(join(plugins, name)).href)) as {
-      inject: (keyof typeof context)[];
+  // One that can't be loaded, or fails, ends the whole program.
+  for (const name of pluginsIn(join(profile, 'cordis.patch.yml'))) {
+    const plugin = (await import(pathToFileURL(join(profile, name)).href)) as {
+      inject?: (keyof typeof context)[];
       apply(services: object): Promise<void>;
     };
     const { on, effect } = context;
-    const asked = Object.fromEntries(plugin.inject.map((service) => [service, context[service]]));
+    const asked = Object.fromEntries((plugin.inject ?? []).map((service) => [service, context[service]]));
     await plugin.apply({ ...asked, on, effect });
   }
 
@@ -117,4 +126,12 @@ async function run(kind: 'web' | 'desktop') {
   for (const dispose of disposers) await dispose();
   rmSync(join(profile, 'lock'), { force: true });
   process.exit();
+}
+
+/** The list of patches is the user's. As far as it names plugins, and is written in lines. */
+function pluginsIn(patches: string): string[] {
+  if (!existsSync(patches)) writeFileSync(patches, '# Your own patches for this profile.\n[]\n');
+  const text = readFileSync(patches, 'utf8').replace(/^\s*#.*\n/gm, '');
+  if (!/^\s*(-|\[)/.test(text)) throw new Error(`${patches} must be a list`);
+  return [...text.matchAll(/^ +- id: \S+\n +name: (\S+)$/gm)].map(([, name]) => name!);
 }

@@ -10,17 +10,23 @@ import { followScript, postThrough, type Turn } from '../script.js';
 
 interface Session {
   id: string;
-  directory: string;
+  location: { directory: string };
   parentID?: string;
   time: { created: number; busy?: number; idle?: number };
 }
 
 interface Message {
   id: string;
-  role: 'user' | 'assistant';
-  parentID?: string;
-  parts?: { type: string; text: string }[];
+  type: 'user' | 'assistant' | 'idle';
+  text?: string;
   finish?: string;
+  outcome?: 'succeeded' | 'interrupted';
+}
+
+interface Prompt {
+  sessionID: string;
+  id: string;
+  text: string;
 }
 
 interface Tool {
@@ -57,16 +63,19 @@ async function run() {
   async function openProject(directory: string) {
     const tools = new Map<string, Tool>();
     const hooks: ((event: ContextEvent) => Promise<void>)[] = [];
-    let queue = Promise.resolve();
+    const waiting: Prompt[] = [];
+    /** The work that is under way. */
+    let current: Prompt | undefined;
 
-    async function work(sessionID: string, message: Message) {
-      const { session } = read(sessionID)!;
+    function note(sessionID: string, time: Partial<Session['time']>, ...news: Omit<Message, 'id'>[]) {
+      const { session, messages } = read(sessionID)!;
+      const added = news.map((message) => ({ id: newID('msg'), ...message }));
+      write({ ...session, time: { ...session.time, ...time } }, [...messages, ...added]);
+    }
+
+    async function answer({ sessionID, text }: Prompt): Promise<Turn> {
       const system: ContextEvent['system'] = [];
-      const change = (time: Partial<Session['time']>, answer: Message[] = []) =>
-        write({ ...session, time: { ...session.time, ...time } }, [...read(sessionID)!.messages, ...answer]);
-      change({ busy: Date.now() });
       for (const hook of hooks) await hook({ tools: [...tools.keys()], sessionID, system });
-      const text = message.parts![0]!.text;
       const steps = await followScript(reference().script, text, {
         async callTool(name, input) {
           const tool = tools.get(name);
@@ -75,8 +84,24 @@ async function run() {
         },
         post: (reply) => postThrough(reference().service, reply),
       });
-      change({ idle: Date.now() + 1 }, [{ id: newID('msg'), role: 'assistant', parentID: message.id, finish: 'stop' }]);
-      say({ id: sessionID, message: text, added: system.map((part) => part.text), steps });
+      return { message: text, added: system.map((part) => part.text), steps };
+    }
+
+    /** One message after another. Only then is the session idle. */
+    async function work() {
+      if (current) return;
+      for (let next = waiting.shift(); next; next = waiting.shift()) {
+        current = next;
+        const { id, sessionID, text } = next;
+        note(sessionID, { busy: Date.now() + 1 }, { id, type: 'user', text } as Message);
+        const turn = await answer(next);
+        if (current !== next) return;
+        const isLast = !waiting.some((message) => message.sessionID === sessionID);
+        note(sessionID, {}, { type: 'assistant', finish: 'stop' });
+        if (isLast) note(sessionID, { idle: Date.now() + 2 }, { type: 'idle', outcome: 'succeeded' });
+        say({ id: sessionID, ...turn });
+      }
+      current = undefined;
     }
 
     const context = {
@@ -85,19 +110,11 @@ async function run() {
       session: {
         get: async ({ sessionID }: { sessionID: string }) => read(sessionID)?.session,
         context: async ({ sessionID }: { sessionID: string }) => read(sessionID)?.messages,
-        async prompt({
-          sessionID,
-          messageID,
-          parts,
-        }: {
-          sessionID: string;
-          messageID: string;
-          parts: Message['parts'];
-        }) {
-          const { session, messages } = read(sessionID)!;
-          const message: Message = { id: messageID, role: 'user', parts };
-          write({ ...session, time: { ...session.time, busy: Date.now() + 1 } }, [...messages, message]);
-          queue = queue.then(() => work(sessionID, message));
+        async prompt(message: Prompt) {
+          const { id, sessionID } = message;
+          const isKnown = [...waiting, ...read(sessionID)!.messages].some((known) => known.id === id);
+          if (!isKnown) waiting.push(message);
+          void work();
         },
         hook: (_event: string, handler: (event: ContextEvent) => Promise<void>) => hooks.push(handler),
       },
@@ -108,18 +125,24 @@ async function run() {
     const plugins = join(home, 'plugins');
     const endings: ((() => Promise<void>) | undefined)[] = [];
     for (const name of existsSync(plugins) ? readdirSync(plugins) : []) {
-      const plugin = (await import(pathToFileURL(join(plugins, name)).href)) as {
-        default(given: object): Promise<(() => Promise<void>) | undefined>;
+      if (!/\.[jt]s$/.test(name)) continue;
+      const { default: plugin } = (await import(pathToFileURL(join(plugins, name)).href)) as {
+        default: { id: string; setup(given: object): Promise<(() => Promise<void>) | undefined> };
       };
-      endings.push(await plugin.default(context));
+      endings.push(await plugin.setup(context));
     }
     return {
       begin(parentID?: string): string {
-        const session = { id: newID('ses'), directory, parentID, time: { created: Date.now() } };
+        const session = { id: newID('ses'), location: { directory }, parentID, time: { created: Date.now() } };
         write(session, []);
         return session.id;
       },
       prompt: context.session.prompt,
+      /** What waits behind it goes on waiting, until there is more. */
+      interrupt() {
+        note(current!.sessionID, { idle: Date.now() + 2 }, { type: 'idle', outcome: 'interrupted' });
+        current = undefined;
+      },
       async close() {
         for (const end of endings) await end?.();
       },
@@ -135,7 +158,10 @@ async function run() {
     if (['/project', '/new', '/subtask'].includes(command!)) {
       id = projects[0]!.begin(command === '/subtask' ? id : undefined);
       say({ id });
-    } else await projects[0]!.prompt({ sessionID: id, messageID: newID('msg'), parts: [{ type: 'text', text: line }] });
+    } else if (command === '/interrupt') {
+      projects[0]!.interrupt();
+      say({ id });
+    } else await projects[0]!.prompt({ sessionID: id, id: newID('msg'), text: line });
   }
   for (const project of projects) await project.close();
   process.exit();

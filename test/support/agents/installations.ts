@@ -81,26 +81,27 @@ export async function hermesInstallation() {
   return { hermes, home, ...(await prepare(setUp, { binary, home, version: '1.4.2' })) };
 }
 
-const setUpIn = (userHome: string, scripts: string, agent: NativeAgent) =>
+const setupIn = (userHome: string, scripts: string, agent: NativeAgent) =>
   agent.createSetup({
     userHome,
     scripts: () => scripts,
     environment: () => process.env,
     ended: () => new AbortController().signal,
-  }).install;
+  });
 
 export async function dshInstallation() {
   const home = temporaryFolder();
   const [dsh, scripts] = await Promise.all([installDsh({ home }), shippedPrograms()]);
   const agent = { binary: process.execPath, home: dsh.state, version: '0.2.3-alpha.2' };
-  return { dsh, ...(await prepare(setUpIn(home, scripts, deepSeekHarness), agent)) };
+  const { install, isWired } = setupIn(home, scripts, deepSeekHarness);
+  return { dsh, isWired: (manifest: Manifest) => isWired!(manifest, ''), ...(await prepare(install, agent)) };
 }
 
 export async function openCodeInstallation() {
   const home = temporaryFolder();
   const [openCode, scripts] = await Promise.all([installOpenCode({ home }), shippedPrograms()]);
   const agent = { binary: process.execPath, home: openCode.state, version: '2.4.2' };
-  return { openCode, ...(await prepare(setUpIn(home, scripts, openCodeAgent), agent)) };
+  return { openCode, ...(await prepare(setupIn(home, scripts, openCodeAgent).install, agent)) };
 }
 
 /** What of a folder others may read or change. */

@@ -70,6 +70,8 @@ export async function setupOpenCode(ctx: OpenCodeContext, file: string): Promise
   const hostKey = sha256(directory);
   /** Between a look and an addition nobody else may add. */
   const sends = createSerialQueue();
+  /** What was queued and may lie there yet, by reference. */
+  const waiting = new Map<string, string>();
 
   async function dispatch(action: HostAction, { context, reference, message }: HostRequest): Promise<HostAnswer> {
     const record = await recordedConversation(config, context);
@@ -82,11 +84,17 @@ export async function setupOpenCode(ctx: OpenCodeContext, file: string): Promise
     assertReference(reference);
     if (action === 'send') {
       assertMessage(message);
+      waiting.set(reference, message);
       return sends.add(() => enqueueOpenCode(sessions, id, reference, message));
     }
     const outcome = openCodeOutcome(await messagesOf(sessions, id), messageIdOf(reference));
     const { busy = 0, idle = 0 } = session!.time;
-    return outcome.status === 'pending' && busy <= idle ? { status: 'unknown' } : outcome;
+    if (outcome.status === 'pending' && busy > idle) return outcome;
+    const text = waiting.get(reference);
+    waiting.delete(reference);
+    if (outcome.status !== 'pending') return outcome;
+    // Its user has interrupted the work before it: then the queue stands still until something is added.
+    return text === undefined ? { status: 'unknown' } : sends.add(() => enqueueOpenCode(sessions, id, reference, text));
   }
 
   const server = await serveHostedRuntime(config, join(root, `host-${hostKey}.json`), dispatch);
