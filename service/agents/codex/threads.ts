@@ -36,13 +36,16 @@ export async function openThread(
     transcript: join(places.sessions, `${id}.jsonl`),
   });
 
-  /** The instructions of each skill that a message names after a dollar sign, wherever it stands. */
-  function skillsIn(message: string): string[] {
-    const named = [...message.matchAll(/\$([\w-]+)/g)].map(([, name]) => join(places.skills, name!, 'SKILL.md'));
-    return named.filter((file) => existsSync(file)).map((file) => readFileSync(file, 'utf8'));
+  /** What the model is told besides: the instructions of each skill that a message names, and to use each plugin. */
+  function mentionsIn(message: string): string[] {
+    const skills = [...message.matchAll(/\$([\w-]+)/g)].map(([, name]) => join(places.skills, name!, 'SKILL.md'));
+    const plugins = [...message.matchAll(/\[@[^\]]+\]\(plugin:\/\/([\w-]+)/g)].map(
+      ([, name]) => `Use the plugin ${name}.`,
+    );
+    return [...skills.filter((file) => existsSync(file)).map((file) => readFileSync(file, 'utf8')), ...plugins];
   }
 
-  return { ...conversation, say: (message: string) => conversation.say(message, skillsIn(message)) };
+  return { ...conversation, say: (message: string) => conversation.say(message, mentionsIn(message)) };
 }
 
 export type Thread = Awaited<ReturnType<typeof openThread>>;

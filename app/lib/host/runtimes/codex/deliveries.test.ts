@@ -69,17 +69,18 @@ test('feedback follows a turn that its user has interrupted, and comes once alth
 test.each([
   ['the app server holds', 'open'],
   ['its terminal holds', 'openApart'],
-] as const)('a comment reaches a conversation that %s, but none of the skills that it names', async (_who, open) => {
+] as const)('a comment reaches a conversation that %s, but no skill or plugin that it names', async (_who, open) => {
   const { codex, manifest, driver, order, state } = await begin();
   const skill = join(codex.files.skills, 'water');
   mkdirSync(skill, { recursive: true });
   writeFileSync(join(skill, 'SKILL.md'), 'Open the tap.');
   const { id, say } = await codex[open]();
-  expect((await say('Use $water')).added).toContain('Open the tap.');
+  const { added: usually } = await say('$water [@tap](plugin://tap@shed)');
+  expect(usually).toEqual(expect.arrayContaining(['Open the tap.', 'Use the plugin tap.']));
 
   const delivery = order(id, 'a', 'cli');
   await expect.poll(() => state(delivery)).toBe('ready');
-  const comment = ['US$water [$water](x) $5'];
+  const comment = ['US$water [$water](x) $5 [@tap](plugin://tap@shed)'];
   await driver.send(manifest, { ...delivery, message: JSON.stringify(comment) });
   await expect.poll(() => driver.observe(manifest, delivery)).toEqual({ status: 'ok' });
   const { message, added } = codex.transcript(id)[1]!;
