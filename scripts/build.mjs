@@ -40,7 +40,7 @@ const parts = {
     ...copy('app/shell/platform', '', (name) => name.endsWith('.mjs')),
     ...copy('app/shell/linux/gjs', 'gjs', () => true),
     ...copy('app/integrations/openclaw', 'integrations/openclaw', (name) => /\.(mjs|json)$/.test(name)),
-    ...copy('service/agents/hermes', 'hermes', (name) => name.endsWith('.py')),
+    ...copy('service/agents/hermes', 'hermes', (name) => !name.endsWith('.ts')),
   ],
   window: buildWindow,
 };

@@ -5,6 +5,8 @@ import { followScript, postThrough, type Scenario } from './script.js';
  * Follows a script for an agent that can't import it: one JSON line with the task, then each call of a tool as a line,
  * answered by one, and at the end the steps.
  */
+// Its agent has ended.
+process.stdout.on('error', () => process.exit());
 const input = createInterface({ input: process.stdin });
 const lines = input[Symbol.asyncIterator]();
 const hear = async () => JSON.parse((await lines.next()).value as string);
