@@ -16,7 +16,7 @@ export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOp
 
   async function answerTo(args: string[]): Promise<any> {
     try {
-      const limits = { timeout: 12_000, killSignal: 'SIGKILL', maxBuffer: 4 * 2 ** 20 } as const;
+      const limits = { timeout: 30_000, killSignal: 'SIGKILL', maxBuffer: 4 * 2 ** 20 } as const;
       const { stdout } = await run(binary, args, { env, ...limits });
       return JSON.parse(stdout) as unknown;
     } catch (error) {

@@ -20,7 +20,7 @@ interface GatewayConversation {
 
 type GatewayTestResult = { status: 'ok' } | { status: 'unknown'; error: 'execution_outcome_unknown' };
 
-async function readJSON(openClaw: OpenClawCommandLine, args: string[], timeout = 12_000): Promise<any> {
+async function readJSON(openClaw: OpenClawCommandLine, args: string[], timeout = 30_000): Promise<any> {
   return JSON.parse((await runOpenClaw(openClaw, args, { timeout, maxOutput: 4 * 1024 * 1024 })).stdout);
 }
 

@@ -23,7 +23,7 @@ export class StepFailure extends Failure {
 
 const limits = {
   version: { timeout: 10_000, maxOutput: 4096 },
-  cli_check: { timeout: 10_000, maxOutput: 65_536 },
+  cli_check: { timeout: 30_000, maxOutput: 65_536 },
   plugin_install: { timeout: 60_000 },
   permissions_save: { timeout: 30_000 },
   plugin_enable: { timeout: 120_000 },
