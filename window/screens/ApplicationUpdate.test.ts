@@ -59,6 +59,14 @@ test.each<[Partial<UpdateState>, string, boolean]>([
   expect(button(label).disabled).toBe(!possible);
 });
 
+test('an installation that failed is told, and can be tried again', async () => {
+  const { dialog, button, asked } = await opened({ state: 'downloaded', message: '更新未完成，请重试。' });
+  expect(dialog.querySelector('[role=alert]')?.textContent).toBe('The update is incomplete; please try again.');
+  expect(dialog.textContent).not.toContain('Download complete');
+  button('Install and restart').click();
+  expect(asked('update')).toEqual([[{ action: 'install' }]]);
+});
+
 test('after a failure it looks again, and downloads only what is still offered', async () => {
   const { button, scripted, asked } = await opened({ state: 'error', message: '更新未完成，请重试。' });
   const commands = () => asked('update').map(([input]) => (input as { action: string }).action);
