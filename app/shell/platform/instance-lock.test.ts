@@ -13,7 +13,9 @@ const program = `
   const say = (...words) => console.log(JSON.stringify(words));
   let ending = false;
   const secondInstance = (given) => (say('second', given), ending);
-  const lock = createInstanceLock({ dataFolder: () => folder, args, secondInstance, patience: 5000 });
+  // On a busy machine thirty starts take their time.
+  const patience = args.includes('impatient') ? 5000 : 240_000;
+  const lock = createInstanceLock({ dataFolder: () => folder, args, secondInstance, patience });
   const place = await lock.take();
   say(place);
   process.stdin.on('data', (text) => {
@@ -110,5 +112,5 @@ test('a later start waits for one that is ending, and one that never answers is 
   expect(await second.line()).toEqual(['taken']);
 
   second.child.kill('SIGSTOP');
-  expect(await start(folder).line()).toEqual(['unanswered']);
+  expect(await start(folder, 'impatient').line()).toEqual(['unanswered']);
 });

@@ -1,6 +1,5 @@
 import { writeFileSync } from 'node:fs';
 import { PassThrough } from 'node:stream';
-import { isDeepStrictEqual } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { scriptedBridge } from '../../../../test/support/bridge/scripted-bridge.js';
 import { heldClock } from '../../../../test/support/clock.js';
@@ -33,36 +32,40 @@ function launched(source: string, bridge = scriptedBridge()) {
   return { seen, running, exit };
 }
 
-test('lines come through in order, cut anywhere, and of foreign text only its code', async () => {
-  const { seen, exit } = launched(`
-    const pause = () => new Promise((done) => setTimeout(done, 30));
+const unstructured = ['接收进程返回了非结构化诊断', { level: 'info' }];
+
+// One stream each: on a busy machine what comes on one may overtake the other, and land within its line.
+test.each([
+  [
+    'lines come through in order, cut anywhere',
+    `const pause = () => new Promise((done) => setTimeout(done, 30));
     (async () => {
       const line = Buffer.from('{"module":"codex","status":"名"}\\n');
       process.stdout.write(line.subarray(0, 29));
       await pause();
       process.stdout.write(line.subarray(29));
       await pause();
-      process.stderr.write('bridge_already_running: pid 12\\nx: secret\\nnull\\n');
-      await pause();
       process.stdout.write('y'.repeat(140000));
       await pause();
       say({ module: 'service', status: 'healthy' });
-      await pause();
-      process.exit(3);
-    })();
-  `);
+    })();`,
+    [
+      { module: 'codex', status: '名' },
+      ['接收进程诊断超出长度限制，内容已省略', { truncated: true }],
+      { module: 'service', status: 'healthy' },
+    ],
+  ],
+  [
+    'of foreign text comes only its code',
+    `process.stderr.write('bridge_already_running: pid 12\\nx: secret\\nnull\\n');`,
+    [['bridge_already_running', { level: 'error' }], unstructured, unstructured],
+  ],
+])('%s', async (_name, source, expected) => {
+  const { seen, running, exit } = launched(`process.exitCode = 3; ${source}`);
+  await expect.poll(() => seen).toEqual(expected);
+  await running.drain();
   await exit;
-  const unstructured = ['接收进程返回了非结构化诊断', { level: 'info' }];
-  const errors = [['bridge_already_running', { level: 'error' }], unstructured, unstructured];
-  // On a busy machine what comes on one stream may overtake the other.
-  const ofErrors = (entry: unknown) => errors.some((error) => isDeepStrictEqual(error, entry));
-  expect(seen.filter(ofErrors)).toEqual(errors);
-  expect(seen.filter((entry) => !ofErrors(entry))).toEqual([
-    { module: 'codex', status: '名' },
-    ['接收进程诊断超出长度限制，内容已省略', { truncated: true }],
-    { module: 'service', status: 'healthy' },
-    { code: 3, signal: null },
-  ]);
+  expect(seen.at(-1)).toEqual({ code: 3, signal: null });
 });
 
 test('the running Bridge answers on its channel, one question at a time, also while it finishes its work', async () => {

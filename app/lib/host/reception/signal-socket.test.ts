@@ -76,15 +76,17 @@ test('a lost, silent, flooding or old connection is replaced', async () => {
       }
     },
   ];
+  let connection = accepted();
   for (const [index, how] of lose.entries()) {
-    const [service] = await accepted();
+    const [service] = await connection;
     await expect.poll(() => events.at(-1)).toBe(true);
     await how(service);
     await expect.poll(() => events.at(-1)).toBe(false);
     expect(tickets()).toBe(index + 1);
-    void clock.advance(1000);
+    connection = accepted();
+    await clock.advance(1000);
   }
-  await accepted();
+  await connection;
 });
 
 test.each<[string, (ticket: Record<string, unknown>) => void]>([
