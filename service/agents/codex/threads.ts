@@ -45,7 +45,7 @@ export async function openThread(
     return [...skills.filter((file) => existsSync(file)).map((file) => readFileSync(file, 'utf8')), ...plugins];
   }
 
-  return { ...conversation, say: (message: string) => conversation.say(message, mentionsIn(message)) };
+  return { ...conversation, say: (message: string) => conversation.say(message, { attached: mentionsIn(message) }) };
 }
 
 export type Thread = Awaited<ReturnType<typeof openThread>>;
