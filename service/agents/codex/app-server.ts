@@ -22,6 +22,7 @@ interface OpenThread {
   originator: string;
   turns: Turn[];
   queue: ReturnType<typeof createSerialQueue>;
+  interrupt?(): void;
 }
 
 interface Start {
@@ -69,7 +70,8 @@ export async function runAppServer(home: string): Promise<void> {
       // Until then it reads as if it had been interrupted.
       await pause(100);
       Object.assign(turn, { status: 'inProgress', items: [{ type: 'userMessage', clientId }] });
-      return thread.conversation.say(textOf({ threadId, ...message }));
+      const interruption = new Promise<never>((_, stop) => (thread.interrupt = () => stop(new Error('interrupted'))));
+      return thread.conversation.say(textOf({ threadId, ...message }), interruption);
     });
     done.then(
       () => end('completed'),
@@ -93,12 +95,11 @@ export async function runAppServer(home: string): Promise<void> {
     },
     'thread/read': ({ threadId }) => ({ thread: describe(threadId) }),
     'turn/start': (start: Start) => ({ turn: { ...begin(start).turn } }),
-    /** What it was about to do goes nowhere, and no hook hears of it. */
     'turn/interrupt'({ threadId, turnId }) {
       const thread = openOne(threadId);
       const turn = thread.turns.find(({ id }) => id === turnId)!;
       Object.assign(turn, { status: 'interrupted', completedAt: Date.now() / 1000 });
-      thread.queue = createSerialQueue();
+      thread.interrupt!();
       return {};
     },
     async 'thread/queue/add'(start: Start) {

@@ -45,7 +45,11 @@ export async function openThread(
     return [...skills.filter((file) => existsSync(file)).map((file) => readFileSync(file, 'utf8')), ...plugins];
   }
 
-  return { ...conversation, say: (message: string) => conversation.say(message, { attached: mentionsIn(message) }) };
+  return {
+    ...conversation,
+    say: (message: string, interruption?: Promise<never>) =>
+      conversation.say(message, { attached: mentionsIn(message), interruption }),
+  };
 }
 
 export type Thread = Awaited<ReturnType<typeof openThread>>;
