@@ -30,9 +30,11 @@ test('a driver that is killed at any moment of a delivery lets nothing arrive tw
     return answer ? (JSON.parse(answer) as DriverAnswer) : undefined;
   }
 
-  async function deliver(moment: number) {
-    const { id, say } = await claude.open();
+  async function deliver(moment: number, at: number) {
+    const { id, say, close } = await claude.open();
     await say('Hello');
+    // Every other terminal is there to take it.
+    if (at % 2) await close();
     const reference = moment.toString(16).padStart(64, '0');
     await drive('send', id, reference, moment);
     const answers: (string | undefined)[] = [];
@@ -41,7 +43,7 @@ test('a driver that is killed at any moment of a delivery lets nothing arrive tw
       answers.push((await drive(answers.at(-1) === 'unknown' ? 'send' : 'observe', id, reference))?.status);
       await pause(100);
     }
-    const arrived = claude.transcript(id).filter(({ message }) => message === reference);
+    const arrived = claude.transcript(id).filter(({ message }) => message.endsWith(reference));
     expect(arrived, `killed after ${moment} ms: ${answers.join()}`).toHaveLength(answers.at(-1) === 'ok' ? 1 : 0);
   }
   await Promise.all([60, 80, 100, 120, 150, 180, 220, 300].map(deliver));
