@@ -66,8 +66,12 @@ export function createRuntimeDriver(needs: RoadNeeds) {
     const { context, reference, message } = input;
     const root = manifest.root!;
     if (!(await readExecution(root, reference))) {
-      const conversation = await checkRuntime(manifest, context);
-      if (await beginExecution(root, reference, conversation.context, now())) {
+      const conversation = await checkRuntime(manifest, context).catch(async (error) => {
+        // It may be busy with this very message, which somebody else has sent since.
+        if (await readExecution(root, reference)) return undefined;
+        throw error;
+      });
+      if (conversation && (await beginExecution(root, reference, conversation.context, now()))) {
         try {
           await roadTo(context).start({ manifest, conversation, reference, message });
         } catch (error) {
