@@ -82,6 +82,7 @@ test.each([
   // Killed, it leaves traces of an open terminal behind.
   if (open) process.kill(conversation.pid, 'SIGKILL');
   await expect.poll(() => birthOf(conversation.pid)).toBe('');
+  await expect.poll(state).toBe('ready');
   await send('b', 'More feedback');
   expect(await outcome('b')).toEqual({ status: 'ok' });
   expect(heardMessages().at(-1)).toBe('More feedback');
