@@ -183,6 +183,13 @@ test('another workspace takes the place of everything before it', async () => {
   expect(text()).not.toContain('The selected workspace is active.');
 });
 
+test('a workspace that the service still sets up is shown as chosen', async () => {
+  const coming = scope('new', { state: 'creating', whole_workspace: true, workspace_id: 'greenhouse' });
+  const { text, wrapper } = await opened('bitbucket', { bitbucket: { ...connected, scopes: [coming] } });
+  expect(wrapper.getComponent({ name: 'SelectField' }).props('modelValue')).toBe('greenhouse');
+  expect(text()).toContain('Setting up workspace receiving');
+});
+
 test('a workspace stays chosen when the list ends before it', async () => {
   const frameio = { ...connected, project_selection: true, scopes: [] };
   const { answerWith, press, asked, wrapper, text } = await opened('frameio', { frameio });

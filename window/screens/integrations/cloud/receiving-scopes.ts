@@ -105,6 +105,13 @@ export function useReceivingScopes({ panel, store, locked, authorizations }: Dep
     );
   });
 
+  /** The service may take a while to set up the one that was chosen last. */
+  const comingWorkspace = computed(() =>
+    panel.shownScopes.value.find((scope) => scope.whole_workspace && scope.state === 'creating'),
+  );
+  const workspaceInUse = computed(() => comingWorkspace.value ?? wholeWorkspace.value);
+  const isChoosing = computed(() => panel.working.value === 'workspace');
+
   async function chooseWorkspace(id: string) {
     if (locked() || !id) return;
     workspace.value = id;
@@ -151,7 +158,9 @@ export function useReceivingScopes({ panel, store, locked, authorizations }: Dep
     workspace: {
       chosen: workspace,
       error: workspaceError,
-      whole: wholeWorkspace,
+      inUse: workspaceInUse,
+      shown: computed(() => (isChoosing.value ? workspace.value : (workspaceInUse.value?.workspace_id ?? ''))),
+      isComing: computed(() => isChoosing.value || Boolean(comingWorkspace.value)),
       /** Repositories were chosen one by one before. */
       hasEarlier: computed(
         () => !wholeWorkspace.value && panel.shownScopes.value.some((scope) => scope.state === 'live'),
