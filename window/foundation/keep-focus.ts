@@ -22,8 +22,9 @@ export function keepFocus(): () => void {
 
   function look(changes: readonly MutationRecord[]) {
     if (!last || !isLost()) return;
-    if (removalOf(last, changes)?.target === document.body) last = behind;
-    const next = last && goesOn(last, changes);
+    const isClosed = removalOf(last, changes)?.target === document.body;
+    if (isClosed) last = behind;
+    const next = last && (isClosed && isUsable(last) ? last : goesOn(last, changes));
     // Whoever knows better where to go on does so first.
     if (next) setTimeout(() => isLost() && next.focus({ preventScroll: true }));
   }

@@ -211,6 +211,21 @@ test('the keyboard goes on where a pressed button has gone', async () => {
   await button('Agents').press('Enter');
   await page.locator('[data-integration=codex]').press('Enter');
   await goesOnAt(button('All agents'));
+
+  // A button that waits for its dialog has lost the focus before that opens.
+  await page.evaluate(() => {
+    const { scripted } = window as any;
+    scripted.connections.show('connected');
+    scripted.publish('connections.changed');
+    const list = scripted.hold('discover');
+    setTimeout(() => list.release(), 300);
+  });
+  await button('Integrations').press('Enter');
+  await page.locator('[data-integration=gitee]').getByText('Mara').waitFor();
+  await page.locator('[data-integration=gitee]').press('Enter');
+  await button('Add a repository').press('Enter');
+  await page.getByRole('dialog').press('Escape');
+  await goesOnAt(button('Add a repository'));
   await page.close();
 });
 
