@@ -23,6 +23,16 @@ export const offersWorkspaceSource = (offer: Offer, id: string) =>
   Boolean(offer.providers?.includes(id)) &&
   (id === 'linear' || offer.batchSourcesVersion === 1);
 
+/** What a service may offer. It stands for an offer that nobody could read: that isn't none. */
+export const fullOffer: Offer = {
+  desktopConnectionsVersion: 1,
+  googleDocsFeedbackVersion: 3,
+  gmailSignalsVersion: 1,
+  workspaceSignalsVersion: 1,
+  batchSourcesVersion: 1,
+  providers: ['linear', 'clickup', 'bitbucket', 'frameio', 'websub'],
+};
+
 const workspaceSources = new Map<string, Category[]>([
   ['clickup', ['collaboration', 'updates']],
   ['bitbucket', ['collaboration']],

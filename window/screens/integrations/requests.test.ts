@@ -38,12 +38,10 @@ const type =
   ({ wrapper }) =>
     wrapper.find(field).setValue(text);
 const submit: Step = ({ wrapper }) => wrapper.find('form').trigger('submit');
-const inDialog =
-  (name: string): Step =>
-  () =>
-    [...document.querySelectorAll<HTMLElement>('[role=dialog] button')]
-      .find(({ textContent }) => textContent.trim() === name)!
-      .click();
+const inDialog = (name: string) => () =>
+  [...document.querySelectorAll<HTMLElement>('[role=dialog] button')]
+    .find(({ textContent }) => textContent.trim() === name)!
+    .click();
 const revokedOnGithub: Step = async ({ scripted, store }) => {
   scripted.connections.show('trouble');
   scripted.answerPath('github/discover', () => fail('github_authorization_invalid'));
@@ -129,6 +127,32 @@ const reads = {
 
 testRequests({ ...commands, ...reads });
 testFollowUps(commands);
+
+test('the failure of a command is forgotten once the connections were read again', async () => {
+  const { wrapper, scripted, store } = await notion();
+  scripted.hold('notion/disconnect', 'not_found').release();
+  buttonNamed('Revoke access').click();
+  await flushPromises();
+  inDialog('Revoke access')();
+  await flushPromises();
+  buttonNamed('Keep connected').click();
+  await flushPromises();
+  expect(wrapper.find('[role=alert]').exists()).toBe(true);
+  await store.refreshConnections({ force: true });
+  expect(wrapper.find('[role=alert]').exists()).toBe(false);
+});
+
+test('what is connected stays in the catalogue when nobody could read what the service offers', async () => {
+  const { wrapper } = await panel('', 'connected', ({ store, scripted }) => {
+    store.state.capabilities = {};
+    store.state.errors.capabilities = '服务响应超时。';
+    const linear = { connected: true, display_name: 'Garden club', scopes: [] };
+    scripted.answerPath('api/v1/state', () => ({ connections: { linear } }));
+  })();
+  const card = (id: string) => wrapper.get(`[data-integration=${id}]`).text();
+  expect(card('linear')).toMatch(/Authorized.*Garden club/);
+  expect(card('clickup')).toContain('Couldn’t read');
+});
 
 test('what nobody could read yet is not "not connected", and can be read again', async () => {
   const { wrapper } = await panel('notion', 'empty', ({ store, scripted }) => {
