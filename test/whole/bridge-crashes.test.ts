@@ -28,7 +28,8 @@ function comments(binary: string): Scene {
 async function remark(binary: string): Promise<Scene> {
   const { launch, runs, progress, order, say } = await reviewedAccount(await localService());
   say('Larger');
-  const isDone = async () => (await progress()).Larger === 'deliveredAt' && order() === '()';
+  // This agent never says what came of it.
+  const isDone = async () => (await progress()).Larger === 'blocked' && order() === '()';
   return { launch: (environment) => launch(binary, environment), runs, isDone };
 }
 
