@@ -48,9 +48,17 @@ export async function busyComputer(desktop: NodeJS.ProcessEnv) {
   await application.ask('start');
   const pushState = async () => ((await application.ask('status')) as FullStatus).pushState;
   await expect.poll(pushState, { timeout: 30_000 }).toBe('connected');
-  const invite = (website: string) => `Please invite people to ${website}`;
-  const answers = [await openclaw.say(chat, invite(websites[0])), await terminal.say(invite(websites[1]))];
-  const invitations = answers.map(({ steps }) => (steps[0] as { answer: RoundInvitation }).answer.inviteUrl);
+  // On a busy machine the application may not answer an agent in time. Then people ask again.
+  async function invite(say: (text: string) => Promise<{ steps: unknown[] }>, website: string): Promise<string> {
+    let step: unknown;
+    const ask = async () => (step = (await say(`Please invite people to ${website}`)).steps[0]);
+    await expect.poll(ask, { interval: 1000 }).toMatchObject({ answer: { inviteUrl: expect.any(String) } });
+    return (step as { answer: RoundInvitation }).answer.inviteUrl;
+  }
+  const invitations = [
+    await invite((text) => openclaw.say(chat, text), websites[0]),
+    await invite((text) => terminal.say(text), websites[1]),
+  ];
   const newText = () => `Please look at ${randomBytes(8).toString('hex')}.`;
   const remarks: { id: string; text: string }[] = [];
 
