@@ -30,7 +30,7 @@ export default defineConfig({
           ...quick,
           name: 'main',
           include: ['{app,bridge,service,bench,test,scripts}/**/*.test.ts'],
-          exclude: ['test/whole/**', ...mocking],
+          exclude: ['test/{whole,real}/**', ...mocking],
         },
       },
       { extends: true, test: { ...shared, name: 'mocking', setupFiles, include: mocking } },

@@ -153,7 +153,7 @@ async function measureIdle(...windows: [DrivenWindow, DrivenWindow]): Promise<Fi
   const [load, bareLoad] = ids.map((id, index) => (workOf(id) - before[index]!) / idleSeconds / 10);
   const [memory, bareMemory] = ids.map(memoryOf);
   return [
-    { name: 'Load while nothing happens', value: load!, floor: bareLoad!, goal: 0.5, unit: '% of a core' },
+    { name: 'Load while nothing happens', value: load!, floor: bareLoad!, ratio: 2.5, unit: '% of a core' },
     { name: 'Memory of all processes', value: memory!, floor: bareMemory!, goal: 350, unit: 'MB' },
   ];
 }

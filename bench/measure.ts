@@ -31,27 +31,28 @@ export function judge({ name, own, floor, ratio }: Goal): boolean {
   return reached <= ratio;
 }
 
-/** Something that has a limit of its own. */
+/** A single figure. */
 export interface Figure {
   name: string;
   value: number;
-  /** The most that is allowed. */
-  goal: number;
   unit: string;
-  /** What a bare window takes at the same time. */
+  /** What a bare window takes at the same time, and how many times that is allowed. */
   floor?: number;
+  ratio?: number;
+  /** The most that is allowed, where that doesn't depend on the computer. Without a limit the figure is only printed. */
+  goal?: number;
 }
 
-export function judgeFigure({ name, value, goal, unit, floor }: Figure): boolean {
-  const holds = value <= goal;
+export function judgeFigure({ name, value, unit, floor, ratio, goal }: Figure): boolean {
+  const most = floor && ratio ? floor * ratio : goal;
+  const holds = most === undefined || value <= most;
   const figures = [
     name.padEnd(30),
     `${short(value)} ${unit}`.padEnd(20),
     ...(floor ? [`floor ${short(floor)}`.padEnd(14), `ratio ${(value / floor).toFixed(2)}`.padEnd(13)] : []),
-    `goal ${goal}`.padEnd(10),
-    holds ? 'holds' : 'MISSED',
+    ...(most === undefined ? [] : [`goal ${ratio?.toFixed(2) ?? goal}`.padEnd(10), holds ? 'holds' : 'MISSED']),
   ];
-  console.log(figures.join(' '));
+  console.log(figures.join(' ').trimEnd());
   return holds;
 }
 

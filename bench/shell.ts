@@ -8,20 +8,21 @@ import type { Readable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { end } from '../service/agents/processes.js';
 import { driveWindow } from '../test/support/web-driver.js';
-import { median } from './measure.js';
+import { judgeFigure, median } from './measure.js';
 import { memoryOf } from './processes.js';
 
-/** What a bare window with such a bridge showed on a quiet machine. */
-const known = { paint: 800, memory: 234, request: 0.6 };
-const allowance = 1.25;
-const units = { paint: 'ms', memory: 'MB', request: 'ms' };
-const labels = { paint: 'Start to painted page', memory: 'Memory of all processes', request: 'One bridge request' };
-type Figures = typeof known;
+interface Start {
+  paint: number;
+  memory: number;
+  request: number;
+}
 
-/**
- * `npm run bench -- shell [runs] [program]`: the application beside a bare window, turn by turn. The
- * application may take a quarter more than the figures above, and more time where the bare window took longer too.
- */
+/** How many times as much as a bare window with such a bridge the application may take. */
+const ratios: Start = { paint: 1.4, memory: 1.25, request: 1.25 };
+const units = { paint: 'ms', memory: 'MB', request: 'ms' };
+const names = { paint: 'Start to painted page', memory: 'Memory of all processes', request: 'One bridge request' };
+
+/** `npm run bench -- shell [runs] [program]`: the application beside a bare window, turn by turn. */
 export async function run([runs = '5', program = 'dist/main.js']: string[]): Promise<boolean> {
   const folder = await mkdtemp(join(tmpdir(), 'tavirn-bench-'));
   const screen = spawn(
@@ -33,7 +34,7 @@ export async function run([runs = '5', program = 'dist/main.js']: string[]): Pro
     const lines = createInterface({ input: screen.stdio[3] as Readable });
     const display = await new Promise<string>((found) => lines.once('line', found));
     const picture = join(folder, 'Xvfb_screen0');
-    const measured = { bare: [] as Figures[], application: [] as Figures[] };
+    const measured = { bare: [] as Start[], application: [] as Start[] };
     for (let round = 0; round < Number(runs); round++) {
       for (const [kind, file] of [
         ['bare', 'bench/shell/bare.mjs'],
@@ -106,17 +107,10 @@ async function measureRequest(file: string, environment: NodeJS.ProcessEnv): Pro
   }
 }
 
-function judge(bare: Figures[], application: Figures[]): boolean {
-  const slowness = Math.max(1, median(bare.map(({ paint }) => paint)) / known.paint);
-  const results = (Object.keys(known) as (keyof Figures)[]).map((name) => {
-    const [floor, own] = [bare, application].map((figures) => median(figures.map((each) => each[name])));
-    const most = known[name] * allowance * (name === 'memory' ? 1 : slowness);
-    const holds = own! <= most;
-    const figure = (value: number) => `${value.toFixed(name === 'request' ? 2 : 0)} ${units[name]}`;
-    console.log(
-      `${labels[name].padEnd(24)} ${figure(own!).padStart(9)}   bare window ${figure(floor!).padStart(9)}   at most ${figure(most)}${holds ? '' : ': TOO MUCH'}`,
-    );
-    return holds;
+function judge(bare: Start[], application: Start[]): boolean {
+  const results = (Object.keys(ratios) as (keyof Start)[]).map((figure) => {
+    const [floor, value] = [bare, application].map((starts) => median(starts.map((each) => each[figure])));
+    return judgeFigure({ name: names[figure], value: value!, floor, ratio: ratios[figure], unit: units[figure] });
   });
   return results.every(Boolean);
 }

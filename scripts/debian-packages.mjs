@@ -3,7 +3,7 @@
 
 /** @typedef {{ name: string, why: string, command?: string, typelib?: string, file?: string }} SystemPackage */
 
-/** @type {Record<'install' | 'agents' | 'window' | 'virtual' | 'tests', SystemPackage[]>} */
+/** @type {Record<'install' | 'agents' | 'window' | 'virtual' | 'tests' | 'real', SystemPackage[]>} */
 export const systemPackages = {
   /** While npm packages are installed: SQLite is compiled where no ready-made binary fits. */
   install: [
@@ -38,5 +38,10 @@ export const systemPackages = {
       command: 'chromium-headless-shell',
     },
     { name: 'fonts-noto-cjk', why: 'Chinese texts in screenshots', file: '/usr/share/fonts/opentype/noto' },
+  ],
+  real: [
+    { name: 'tmux', why: 'terminals for real agents', command: 'tmux' },
+    { name: 'git', why: 'what real agents work on', command: 'git' },
+    { name: 'iproute2', why: 'a network that ends at this computer', command: 'ip' },
   ],
 };

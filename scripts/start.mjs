@@ -1,4 +1,5 @@
-// `npm start`: the application from source, signed in to a service of its own on this computer.
+// `npm start`: the application from source, signed in to a service of its own on this computer. With `-- --own-agents`
+// it finds the user's agents in place of those that come with the service.
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -12,12 +13,15 @@ const local = join(root, '.local');
 /** The home of the agents that come with the service. Those who really work here are never touched. */
 const agents = join(local, 'agents');
 
+const ownAgents = process.argv.includes('--own-agents');
+const options = process.argv.slice(2).filter((option) => option !== '--own-agents');
+
 await main(async () => {
   const visible = hasDesktop();
   await setUp(['agents', 'window', ...(visible ? [] : ['virtual'])]);
   mkdirSync(local, { recursive: true, mode: 0o700 });
-  // A keyring opens only what it has sealed, so each kind of desktop has its own data.
-  const data = join(local, visible ? 'data' : 'data-virtual');
+  // A keyring opens only what it has sealed, and connections name the agents of one home, so each kind has its own data.
+  const data = join(local, ['data', ...(visible ? [] : ['virtual']), ...(ownAgents ? ['own-agents'] : [])].join('-'));
   const chosen = process.env.TAVIRN_OFFICIAL_URL;
   const running = chosen ? undefined : await serviceOfAnotherStart(data);
   await build();
@@ -57,12 +61,14 @@ await main(async () => {
         REMINDER_PLATFORM: `${address}/platforms/open.feishu.cn`,
       }),
       TAVIRN_DESKTOP_TEST_DATA: data,
-      TAVIRN_AGENT_HOME: agents,
-      TAVIRN_AGENT_PATH: [join(agents, 'bin'), '/usr/bin', '/bin'].join(delimiter),
+      ...(!ownAgents && {
+        TAVIRN_AGENT_HOME: agents,
+        TAVIRN_AGENT_PATH: [join(agents, 'bin'), '/usr/bin', '/bin'].join(delimiter),
+      }),
       ...(!visible && { TAVIRN_SIGN_IN: '1' }),
       ...(desktop?.environment ?? process.env),
     };
-    let command = [process.execPath, '--enable-source-maps', join(root, 'dist/main.js'), ...process.argv.slice(2)];
+    let command = [process.execPath, '--enable-source-maps', join(root, 'dist/main.js'), ...options];
     let code = 0;
     while (command && !interrupted) {
       const [program, ...args] = command;
