@@ -9,4 +9,4 @@ interface PackageOptions {
 /** Gives the archive's path. */
 export function makePackage(options: PackageOptions): Promise<string>;
 /** Gives the path of the feed. The key is PEM. */
-export function signRelease(release: { archive: string; key: string; notes?: string; publicKey?: string }): string;
+export function signRelease(release: { archive: string; key: string; notes?: string }): string;
