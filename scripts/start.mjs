@@ -40,7 +40,7 @@ await main(async () => {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, interrupt);
 
   try {
-    if (!chosen && !running) service = await startService(data);
+    if (!chosen && running?.data !== data) service = running ? inheritService(data) : await startService(data);
     const address = chosen ?? (running ?? service).address;
     if (!visible) {
       console.log('There is no desktop here, so Tavirn runs in a virtual one that nobody sees.');
@@ -100,6 +100,19 @@ async function startService(data) {
     async stop() {
       rmSync(runningNote, { force: true });
       await end(child);
+    },
+  };
+}
+
+/** Runs the service from when the start that runs it now has ended. */
+function inheritService(data) {
+  const stdio = ['ignore', 'ignore', 'ignore', openSync(local, 'r')];
+  const waiting = startBeside('flock', ['3'], { stdio });
+  const service = once(waiting, 'exit').then(([code]) => (code === 0 ? startService(data) : undefined));
+  return {
+    async stop() {
+      waiting.kill();
+      await (await service)?.stop();
     },
   };
 }
