@@ -108,7 +108,9 @@ async function startService(data) {
 function inheritService(data) {
   const stdio = ['ignore', 'ignore', 'ignore', openSync(local, 'r')];
   const waiting = startBeside('flock', ['3'], { stdio });
-  const service = once(waiting, 'exit').then(([code]) => (code === 0 ? startService(data) : undefined));
+  const service = once(waiting, 'exit')
+    .then(([code]) => (code === 0 ? startService(data) : undefined))
+    .catch((error) => console.error(error.message));
   return {
     async stop() {
       waiting.kill();

@@ -80,7 +80,7 @@ export function installOpenClaw({ home, model }: Surroundings): RealOpenClaw {
       return conversation;
     },
     async damage() {
-      await run('openclaw', ['plugins', 'disable', 'tavirn-origin'], { env });
+      await run('openclaw', ['plugins', 'uninstall', 'tavirn-origin', '--force'], { env });
     },
   };
 }
