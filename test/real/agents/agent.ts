@@ -20,7 +20,7 @@ export interface RealAgent<Opened extends Conversation = Conversation> {
   open(): Promise<Opened>;
   /** What its user does after Tavirn has been added, so that it may work. */
   allow?(): Promise<void>;
-  /** Takes away what Tavirn has set up, as another program may. */
+  /** Damages what Tavirn has set up, as another program may. */
   damage(): Promise<void>;
 }
 

@@ -1,7 +1,7 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished } from 'vitest';
@@ -80,7 +80,8 @@ export function installOpenClaw({ home, model }: Surroundings): RealOpenClaw {
       return conversation;
     },
     async damage() {
-      await run('openclaw', ['plugins', 'uninstall', 'tavirn-origin', '--force'], { env });
+      const { plugins } = readJSON<{ plugins: { load: { paths: string[] } } }>(configuration)!;
+      appendFileSync(join(plugins.load.paths[0]!, 'index.mjs'), 'damaged');
     },
   };
 }
