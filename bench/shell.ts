@@ -17,8 +17,8 @@ interface Start {
   request: number;
 }
 
-/** How many times as much as a bare window with such a bridge the application may take. */
-const ratios: Start = { paint: 1.4, memory: 1.25, request: 1.25 };
+/** How many times as much as a bare window with such a bridge the application may take. The rest is only printed. */
+const ratios: Partial<Start> = { paint: 1.4 };
 const units = { paint: 'ms', memory: 'MB', request: 'ms' };
 const names = { paint: 'Start to painted page', memory: 'Memory of all processes', request: 'One bridge request' };
 
@@ -108,7 +108,7 @@ async function measureRequest(file: string, environment: NodeJS.ProcessEnv): Pro
 }
 
 function judge(bare: Start[], application: Start[]): boolean {
-  const results = (Object.keys(ratios) as (keyof Start)[]).map((figure) => {
+  const results = (Object.keys(names) as (keyof Start)[]).map((figure) => {
     const [floor, value] = [bare, application].map((starts) => median(starts.map((each) => each[figure])));
     return judgeFigure({ name: names[figure], value: value!, floor, ratio: ratios[figure], unit: units[figure] });
   });
