@@ -16,10 +16,13 @@ export function descendants(of: number): { id: number; command: string }[] {
 
 /** The living processes that have this in their environment, such as "NAME=value", whoever started them. */
 export function startedWith(setting: string): { id: number; command: string }[] {
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name) && read(`/proc/${name}/environ`).split('\0').includes(setting))
-    .map((name) => ({ id: Number(name), command: read(`/proc/${name}/cmdline`).replaceAll('\0', ' ').trim() }))
-    .filter(({ id }) => isRunning(id));
+  return (
+    readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name) && read(`/proc/${name}/environ`).split('\0').includes(setting))
+      .map((name) => ({ id: Number(name), command: read(`/proc/${name}/cmdline`).replaceAll('\0', ' ').trim() }))
+      // One that is just ending has lost its command line already.
+      .filter(({ id, command }) => command !== '' && isRunning(id))
+  );
 }
 
 /** False also for one that has ended and that nobody has collected. */
