@@ -12,7 +12,7 @@ const packages = {
   'claude-code': '@anthropic-ai/claude-code@2.1.358',
   codex: '@openai/codex@0.177.3',
 };
-const installed = join(root, '.local/real-agents');
+const installed = join(root, '.setup/agents');
 const apart = [join(root, 'test/real/apart.sh'), root, process.execPath];
 
 await main(async () => {

@@ -12,14 +12,17 @@ fi
 
 project=$1 node=$2
 shift 2
+# Opened before anything covers them: they may lie anywhere.
+exec 3<"$project" 4<"$node"
 ip link set lo up
 mount -t tmpfs -o mode=1777 none /mnt
 mkdir -m 755 /mnt/project /mnt/bin
 mkdir -m 1777 /mnt/home /mnt/tmp
 touch /mnt/bin/node
-mount --bind "$project" /mnt/project
+mount --no-canonicalize --bind /proc/self/fd/3 /mnt/project
 mount -o remount,bind,ro /mnt/project
-mount --bind "$node" /mnt/bin/node
+mount --no-canonicalize --bind /proc/self/fd/4 /mnt/bin/node
+exec 3<&- 4<&-
 mount --rbind /mnt /tmp
 for folder in /root /home /run/user /var/tmp /usr/local /etc/claude-code /etc/codex /mnt; do
   [ ! -d "$folder" ] || mount -t tmpfs none "$folder"

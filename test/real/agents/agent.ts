@@ -24,7 +24,7 @@ export interface RealAgent<Opened extends Conversation = Conversation> {
   damage(): Promise<void>;
 }
 
-const installed = join(import.meta.dirname, '../../../.local/real-agents');
+const installed = join(import.meta.dirname, '../../../.setup/agents');
 
 /** A program of an npm package, as `npm run test:agents` has installed it. */
 export function programOf(npmPackage: string, path: string): string {

@@ -7,10 +7,11 @@ import { endNow, startedWith } from '../../support/processes.js';
 import { createTerminals, type Terminal } from '../terminal.js';
 import { environmentOf, programOf, type RealAgent, type Surroundings } from './agent.js';
 
-export function installCodex({
-  home,
-  model,
-}: Surroundings): RealAgent<Terminal> & { open(...args: string[]): Promise<Terminal> } {
+interface RealCodex extends RealAgent<Terminal> {
+  open(...args: string[]): Promise<Terminal>;
+}
+
+export function installCodex({ home, model }: Surroundings): RealCodex {
   const state = join(home, '.codex');
   const garden = join(home, 'garden');
   for (const folder of ['bin', 'garden', '.codex']) mkdirSync(join(home, folder), { recursive: true });

@@ -1,7 +1,6 @@
 import type { ModelAPI } from '../model.js';
 
 interface Item {
-  type?: string;
   role?: string;
   content?: Part[];
   output?: string | Part[];
