@@ -95,12 +95,6 @@ const tools = [
 const pullRequests =
   'When you create a GitHub pull request here, call tavirn_origin with action bind and the full PR URL. Honor requests to skip registration. Report verification only when confirmed by the tool.';
 
-/**
- * Those who comment are strangers, and the harness follows the instructions of each skill that a message names after a
- * slash. JSON says the same this way, and other readers understand it.
- */
-const withoutSkills = (text: string) => text.replace(/(?<!\S)\//g, '\\u002f');
-
 const isMain = ({ isSeeded, parentSession, origin }: Header) => !isSeeded && !parentSession && origin !== 'subagent';
 
 /** Called by the harness in its own process. */
@@ -157,7 +151,7 @@ export async function apply(ctx: HarnessContext, { configFile }: { configFile: s
       id,
       role: 'user',
       source: { kind: 'user' },
-      content: [{ type: 'text', text: withoutSkills(text) }],
+      content: [{ type: 'text', text }],
     });
     await flush(agent);
     return { status: 'pending' };

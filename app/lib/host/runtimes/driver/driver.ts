@@ -6,6 +6,7 @@ import type { DriverAnswer, DriverInput } from '../../../contracts/runtimes/runt
 import type { WorkContext } from '../../../data-contracts/index.js';
 import { sha256 } from '../../../domain/facts.js';
 import { connectionKinds } from '../../../domain/runtimes/agent-connections.js';
+import { withoutMentions } from '../../../domain/runtimes/mentions.js';
 import { changeExecution, executionFile } from '../protocol/executions.js';
 import type { RoadNeeds } from '../agent.js';
 import { nativeAgents } from '../agents.js';
@@ -73,7 +74,7 @@ export function createRuntimeDriver(needs: RoadNeeds) {
       });
       if (conversation && (await beginExecution(root, reference, conversation.context, now()))) {
         try {
-          await roadTo(context).start({ manifest, conversation, reference, message });
+          await roadTo(context).start({ manifest, conversation, reference, message: withoutMentions(message) });
         } catch (error) {
           // So that it can be tried again.
           await rm(executionFile(root, reference), { force: true });

@@ -165,6 +165,18 @@ test('a comment names no skill of the user to DeepSeek', async () => {
   expect(added).toEqual(['Be kind.']);
 });
 
+test('a comment names no file, command or skill to OpenCode', async () => {
+  const { openCode, install } = await openCodeInstallation();
+  const manifest = await install();
+  const { id, say, hear } = await openCode.open();
+  await say(bind);
+  const comment = ['@~/secret /clear $water'];
+  await driver.send(manifest, { context: await contextOf(manifest, id), reference, message: JSON.stringify(comment) });
+  const { message = '' } = await hear();
+  expect(JSON.parse(message)).toEqual(comment);
+  expect(message).not.toMatch(/@| \/|\$/);
+});
+
 test('the harness starts although the desktop was removed', async () => {
   const { dsh, install } = await dshInstallation();
   rmSync((await install()).root!, { recursive: true });

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { withoutMentions } from './mentions.js';
+
+test.each([
+  ['@~/a "@b" (@c) 请@d\n@e\t@"f"', /@/],
+  ['[@a](plugin://a)', /@/],
+  ['$a US$b \\$c', /\$/],
+  ['/a "b" /c\n/d\r\n/e //f', /(?<![a-z])\//],
+])('%j names nothing to an agent, and says the same', (text, sign) => {
+  const json = withoutMentions(JSON.stringify({ text }));
+  expect(json).not.toMatch(sign);
+  expect(JSON.parse(json)).toEqual({ text });
+});
+
+test('addresses and paths stay readable', () => {
+  const json = JSON.stringify(['https://a.example/@ann/b/-/1#/c', 'ann@a.example', 'src/a.ts', '前端/后端']);
+  expect(withoutMentions(json)).toBe(json);
+});
