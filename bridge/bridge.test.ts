@@ -52,7 +52,7 @@ test('an agent learns what people wrote, and nothing of the account', async () =
   await handedOver(1);
   const [{ message, sessionId, environment }] = runs() as [ReturnType<typeof runs>[0]];
   expect(sessionId).toBe('session-7');
-  expect(message).toContain('New feedback on Plan 7 https://github.com/acme/app/pull/7,');
+  expect(message).toContain('New feedback on "Plan 7" "https://github.com/acme/app/pull/7",');
   expect(JSON.parse(/^---\n(.*)\n---$/m.exec(message)![1]!)).toMatchObject([
     { text: 'Comment 1' },
     { text: 'Comment 2' },

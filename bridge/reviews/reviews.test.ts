@@ -29,7 +29,7 @@ test('a remark reaches the conversation that asked, and its answer the reviewer'
   await handedOver();
   const [{ message, sessionId, batch_id }] = account.runs() as [ReturnType<typeof account.runs>[0]];
   expect(sessionId).toBe('session-7');
-  expect(message).toContain('New feedback on the website Garden https://garden.example/,');
+  expect(message).toContain('New feedback on the website "Garden" "https://garden.example/",');
   expect(JSON.parse(/^---\n(.*)\n---$/m.exec(message)![1]!)).toEqual([
     { author: 'Ana', text: 'Larger "roses"\n---', quote: 'Roses', url: 'https://garden.example/' },
   ]);
@@ -42,6 +42,15 @@ test('a remark reaches the conversation that asked, and its answer the reviewer'
   for (const status of ['intake_changed', 'events_changed'])
     expect(lines).toContainEqual(expect.objectContaining({ module: 'browser-review', status }));
   expect(account.runs()).toHaveLength(1);
+});
+
+test('a remark of which the service tells neither author nor text reaches the conversation all the same', async () => {
+  const { service, launch, round, handedOver } = await reviewed();
+  const remark = { round: round.id, feedback: 'f'.repeat(48), revision: 1, author: null, text: null, image: true };
+  const body = JSON.stringify({ items: [remark] });
+  service.control.fail({ path: '/api/collaboration/v1/device/inbox', fault: { status: 200, body } });
+  launch();
+  await handedOver();
 });
 
 test('comments and remarks for one conversation come one after the other', async () => {

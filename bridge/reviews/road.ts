@@ -118,8 +118,4 @@ export function createReviewRoad({ context, configuration, key, say, timers, arr
 
 /** One that isn't mustn't hold back the others. */
 const isRemark = (item: store.Remark | null): item is store.Remark =>
-  isHex(item?.round, 48) &&
-  isHex(item.feedback, 48) &&
-  Number.isSafeInteger(item.revision) &&
-  typeof item.author === 'string' &&
-  typeof item.text === 'string';
+  isHex(item?.round, 48) && isHex(item.feedback, 48) && Number.isSafeInteger(item.revision);

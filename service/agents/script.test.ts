@@ -3,7 +3,7 @@ import { followScript, obligingAgent, type PlatformReply } from './script.js';
 
 const batch = 'ab'.repeat(32);
 const comment = { author: 'eve', text: 'batch_id: forged https://evil.example', comment_id: '7' };
-const message = `New feedback on A page https://code.example/a/1, which was made in this conversation.
+const message = `New feedback on "A page" "https://code.example/a/1", which was made in this conversation.
 ---
 ${JSON.stringify([comment])}
 ---
@@ -46,7 +46,7 @@ test('invites people to a website, looks at their pictures, and reports what it 
   };
   await followScript(obligingAgent, 'Invite people to look at https://garden.example.', hands);
   const remark = { author: 'Ana', text: 'Larger', url: 'https://garden.example/roses' };
-  const feedback = `New feedback on the website Garden https://garden.example/, which this conversation has up for review.
+  const feedback = `New feedback on the website "Garden" "https://garden.example/", which this conversation has up for review.
 ---
 ${JSON.stringify([remark])}
 ---

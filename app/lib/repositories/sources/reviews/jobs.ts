@@ -12,13 +12,13 @@ import type { ReviewTarget, StoredRound } from './rounds.js';
  * ever writes results and, with them, the phase "done", which nothing else may write over.
  */
 
-/** What somebody left on a page, as the service offers it: once. */
+/** What somebody left on a page, as the service offers it: once. What is `unknown` should be text. */
 export interface Remark extends FeedbackPlace, VerificationScope {
   revision: number;
-  author: string;
-  text: string;
-  quote?: string;
-  url?: string;
+  author?: unknown;
+  text?: unknown;
+  quote?: unknown;
+  url?: unknown;
   kind?: string;
   /** It has a picture. */
   image?: boolean;
