@@ -85,6 +85,10 @@ export function createConversationTimelines(relations: Pick<RelationsRepository,
       work = next.catch(() => {});
       return next;
     },
+    /** For whoever finds an entry gone although nothing says so, as after a clearing that was cut off. */
+    forget(): void {
+      kept = undefined;
+    },
   };
 }
 

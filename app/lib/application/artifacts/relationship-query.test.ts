@@ -9,6 +9,7 @@ import { conversation } from '../../domain/artifacts/relationship-projection.js'
 import { relationshipTimeline } from '../../domain/artifacts/relationship-timeline.js';
 import { beginArtifactDeletion } from '../../repositories/artifacts/artifact-store.js';
 import { eventsRepository } from '../../repositories/events/events-sqlite.js';
+import { clearStoredHistory } from '../../repositories/storage/clear-history.js';
 import { createRelationshipQuery } from './relationship-query.js';
 
 type Input = Parameters<typeof query.queryRelationships>[1];
@@ -78,6 +79,10 @@ test('a review alone brings its conversation into the list and opens it', async 
     reviews: [{ id: 'r', round: 1 }],
   });
   expect(await detail({ conversation_id: other, reviews })).toMatchObject({ total: 0, entries: [], node_total: 0 });
+  // The service has forgotten the round, and its conversation is still listed.
+  const forgotten = [{ conversation: { id: other! } }];
+  expect((await list({ reviews: forgotten })).items.map(({ id }) => id)).toContain(other);
+  expect(await detail({ conversation_id: other, reviews: forgotten })).toMatchObject({ total: 0 });
   await expect(detail({ conversation_id: other })).rejects.toThrow('relationship_not_found');
 });
 
@@ -123,6 +128,28 @@ test('while something is saved at each moment, a timeline is still read once', a
   const answer = await createRelationshipQuery(busy).queryRelationships(owner, { conversation_id: first });
   expect(answer).toMatchObject({ total: (await detail()).total, observed_at: (await detail()).observed_at + 1 });
   expect(looks).toBe(3);
+});
+
+test('a timeline that was open goes on after a clearing that was cut off', async () => {
+  let looks = 0;
+  const patient: typeof relationsRepository = {
+    ...relationsRepository,
+    read(...of) {
+      // Without an end this would hold up the test's own time limit too.
+      if (++looks > 20) throw new Error('It asks for ever.');
+      return relationsRepository.read(...of);
+    },
+  };
+  query = createRelationshipQuery(patient);
+  await receive('a');
+  expect((await detail()).total).toBeGreaterThan(1);
+  const cutOff = clearStoredHistory(owner.statePath, device, {
+    onProgress({ phase }) {
+      if (phase === 'events_cleared') throw new Error('cut off');
+    },
+  });
+  await expect(cutOff).rejects.toThrow('cut off');
+  expect((await detail()).entries.map(({ kind }) => kind)).not.toContain('feedback');
 });
 
 test('pages join to the whole timeline, and only name what they show', async () => {

@@ -71,7 +71,7 @@ export function createRelationshipQuery(relations: RelationsRepository) {
     if (!data.conversation) throw new Failure('relationship_not_found');
     const timeline = timelines.current({ statePath, device, conversation }, data, read);
     if (!timeline) return null;
-    const reviewed = query.reviews?.some((review) => review.id && review.conversation.id === conversation);
+    const reviewed = query.reviews?.some((review) => review.conversation.id === conversation);
     if (!reviewed && selectRelationships(data, timeline, query).length === 0) {
       throw new Failure('relationship_not_found');
     }
@@ -82,7 +82,10 @@ export function createRelationshipQuery(relations: RelationsRepository) {
     const page = timelinePage(cut, query.compact);
     const providers = new Map(artifacts.map(({ id, provider }) => [id, provider]));
     const complete = completeEntries(statePath, device, page.entries);
-    if (!complete) return null;
+    if (!complete) {
+      timelines.forget();
+      return null;
+    }
     const entries = complete.map((entry) => shownEntry(entry, providers.get(entry.artifact_id), query.compact));
     const owning = new Set(entries.map(({ relationship_id }) => relationship_id));
     const own = query.compact ? relationships.filter(({ id }) => owning.has(id)) : relationships;
