@@ -122,10 +122,10 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     if (loginChecking() && !hosted.maintenanceActive()) await session.ensure().catch(() => {});
   }
 
-  /** The key of the latest connect, which a refusal may quote although no account has it. */
+  /** The key of the latest connect, which a refusal may quote although no account has it. A shorter text is none. */
   let offeredKey: string | undefined;
   const connect: AccountService['connect'] = (baseURL, key, mode) => {
-    offeredKey = typeof key === 'string' ? key : undefined;
+    offeredKey = typeof key === 'string' && key.length >= 32 ? key : undefined;
     return account.connect(baseURL, key, mode);
   };
   const contexts = createAccountContexts({

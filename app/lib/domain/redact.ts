@@ -3,7 +3,8 @@ const hidden = '[REDACTED]';
 const secretForms = new RegExp(
   [
     String.raw`\bBearer\s+\S+`,
-    String.raw`(?<![A-Za-z0-9])(?:gh[pousr]_|github_pat_|sk-|tvn_)[A-Za-z0-9_-]+`,
+    // A task-list is none, but what follows an escape such as "%3D" may be one.
+    String.raw`(?:gh[pousr]_|github_pat_|tvn_|(?:(?<![A-Za-z0-9])|(?<=%[0-9A-F]{2}))sk-)[A-Za-z0-9_-]+`,
     String.raw`(?:token|secret|password|api[_-]?key)["' ]*[:=]["' ]*[^\s,}]+`,
   ].join('|'),
   'gi',
