@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { executable } from '../../../../test/support/executables.js';
@@ -18,6 +19,10 @@ test('finds the first OpenClaw that works', async () => {
   const broken = executable(join(home, 'one/openclaw'), 'exit 1');
   await expect(probe.detect(null, '')).rejects.toThrow('openclaw_probe_failed_check_logs');
   expect(logged).toEqual([['agent', 'OpenClaw 探测失败', { path: broken, error: 'openclaw_probe_failed' }]]);
+
+  // A script whose interpreter is gone fails as if it weren't there itself.
+  writeFileSync(broken, '#!/gone/node\n');
+  await expect(probe.detect(null, '')).rejects.toThrow('openclaw_probe_failed_check_logs');
 
   const working = executable(join(home, '.openclaw/bin/openclaw'), 'echo OpenClaw 2026.4.24');
   expect(await probe.detect(null, broken)).toEqual({ path: working, version: 'OpenClaw 2026.4.24' });

@@ -1,9 +1,8 @@
-import { constants } from 'node:fs';
-import { access } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
-import { Failure, systemCode } from '../../contracts/failure.js';
+import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import { runCommand, type RunCommand } from '../commands.js';
+import { isExecutable } from '../runtimes/present-program.js';
 import { runOpenClaw } from './command-line.js';
 
 interface Dependencies {
@@ -39,14 +38,13 @@ export function createAgentProbe({ searchPath, environment, log, home, run = run
       for (const path of new Set(manual ? [manual] : usual)) {
         if (!isAbsolute(path)) continue;
         try {
-          await access(path, constants.X_OK);
+          if (!(await isExecutable(path))) continue;
           const command = { agent: path, exec: run, env: environment() };
           const { stdout } = await runOpenClaw(command, ['--version'], { timeout: 15_000, maxOutput: 65_536 });
           assertCurrent();
           return { path, version: stdout.trim() };
-        } catch (error) {
+        } catch {
           assertCurrent();
-          if (['ENOENT', 'EACCES'].includes(systemCode(error) ?? '')) continue;
           failed = true;
           void log('agent', 'OpenClaw 探测失败', { path, error: 'openclaw_probe_failed' });
         }

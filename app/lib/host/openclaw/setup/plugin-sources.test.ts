@@ -44,6 +44,9 @@ test('retires the copies that test profiles left behind, and no others', async (
   expect(await repaired(own, '/elsewhere')).toBeUndefined();
   expect(await repaired('/elsewhere', left, own)).toEqual(['/elsewhere', own]);
 
+  symlinkSync(at('.'), at('elsewhere'));
+  expect(await repaired(own, left.replace(at('.'), at('elsewhere')))).toEqual([own]);
+
   symlinkSync(dirname(dirname(left)), at('Tavirn-qa-link'));
   const ambiguous = [
     [left],

@@ -97,7 +97,7 @@ async function testProfileOf(source: PluginSource, parent: string): Promise<stri
   const [folder = '', integrations, id, ...more] = inside.split(sep);
   const named = /^Tavirn-qa-[a-z\d][\w.-]*$/i.test(folder) && integrations === 'integrations' && id === pluginId;
   if (!managedEntry || !named || more.length > 0) return undefined;
-  const above = resolve(directory, '../../../..');
+  const above = resolve(directory, '../../..');
   if (join(await resolved(above), relative(above, directory)) !== real) return undefined;
   const metadata = await readManifest(join(directory, 'package.json'));
   if (metadata?.name !== pluginPackageName || metadata.tavirn?.pluginId !== pluginId) return undefined;
