@@ -5,7 +5,7 @@ import type { ProfileView } from '../../contracts/profile.js';
 import type { ConnectionsState } from '../../contracts/sources/connections-state.js';
 import { sha256 } from '../../domain/facts.js';
 import { pluginUpdatePlatforms } from '../../domain/openclaw/active-platforms.js';
-import { composeRules, isSection, validateRules } from '../../domain/openclaw/collaboration-rules.js';
+import { acceptRules, composeRules, isSection, validateRules } from '../../domain/openclaw/collaboration-rules.js';
 import { createSerialQueue } from '../../domain/serial-queue.js';
 import type { PluginEventInput } from './plugin-diagnostics.js';
 
@@ -41,7 +41,7 @@ export function createRulesService(deps: Dependencies) {
     if (action !== 'save' && action !== 'reset') throw new Failure('invalid_agent_rules_action');
     if (revision !== data.revision) throw stale();
     const next = { ...data, revision: data.revision + 1 };
-    if (action === 'save') return { ...next, rules: validateRules(rules) };
+    if (action === 'save') return { ...next, rules: acceptRules(rules) };
     if (!isSection(section)) throw new Failure('invalid_agent_rules');
     const { [section]: _former, ...rest } = data.rules;
     return { ...next, rules: validateRules(rest) };

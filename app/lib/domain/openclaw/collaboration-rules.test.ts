@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest';
 import english from '../../../locales/en.json' with { type: 'json' };
 import { pluginUpdatePlatforms } from './active-platforms.js';
-import { bindingRule, composeRules, defaultRules, pluginRuleText, validateRules } from './collaboration-rules.js';
+import {
+  acceptRules,
+  bindingRule,
+  composeRules,
+  defaultRules,
+  pluginRuleText,
+  validateRules,
+} from './collaboration-rules.js';
 
 const { common, github, browser } = defaultRules;
 
@@ -14,10 +21,17 @@ test('completes a set of rules, and refuses what it does not know', () => {
     [{ 'feishu/comment': '' }, 'invalid_agent_rules'],
     [{ constructor: '' }, 'invalid_agent_rules'],
     [{ github: 1 }, 'invalid_agent_rules'],
-    [{ github: '规'.repeat(5461), lark: '', google: '' }, 'agent_rules_too_large'],
   ];
   for (const [rules, code] of cases) expect(() => validateRules(rules), code).toThrow(code);
-  expect(validateRules({ github: '规'.repeat(5461) }).github).toHaveLength(5461);
+
+  const { browser: _, ...others } = defaultRules;
+  const size = new TextEncoder().encode(Object.values({ ...defaultRules, github: '' }).join('\n')).length;
+  const withGithub = (length: number) => ({ ...others, github: 'x'.repeat(length) });
+  const [full, tooMuch] = [withGithub(16_384 - size), withGithub(16_384 - size + 1)];
+  expect(acceptRules(full)).toEqual({ ...full, browser });
+  expect(() => acceptRules(tooMuch)).toThrow('agent_rules_too_large');
+  // Nobody loses rules that were saved before.
+  expect(validateRules(tooMuch)).toEqual({ ...tooMuch, browser });
 });
 
 test('tells agents what concerns the active platforms, in English unless the user wrote it', () => {

@@ -25,10 +25,16 @@ export function validateRules(value: unknown): Rules {
   if (!given.every(([section, text]) => isSection(section) && typeof text === 'string')) {
     throw new Failure('invalid_agent_rules');
   }
-  const size = new TextEncoder().encode(given.map(([, text]) => text).join('\n')).length;
-  if (size > sizeLimit) throw new Failure('agent_rules_too_large');
   const chosen = given.filter(([section, text]) => !superseded[section]?.includes(text));
   return { ...defaultRules, ...Object.fromEntries(chosen) };
+}
+
+/** The same for what a user saves. It counts whole: this is what agents get, and what is read again. */
+export function acceptRules(value: unknown): Rules {
+  const rules = validateRules(value);
+  const size = new TextEncoder().encode(Object.values(rules).join('\n')).length;
+  if (size > sizeLimit) throw new Failure('agent_rules_too_large');
+  return rules;
 }
 
 const builtIn = new Set<string>([...Object.values(defaultRules), bindingRule, defaultFeishuCommentRule]);
