@@ -142,6 +142,11 @@ test('an OpenClaw in order is asked again only for a reason, one in trouble at e
   plugins.mockResolvedValueOnce({ ...enabled, deny: ['tavirn-origin'] });
   doubt();
   expect([await asks(), await asks(), await asks()]).toEqual([true, true, false]);
+
+  // It may change a file of its own by answering.
+  plugins.mockImplementation(async () => ((state.trace += '.'), enabled));
+  doubt();
+  expect([await asks(), await asks(), await asks()]).toEqual([true, true, false]);
 });
 
 test('an installation pauses everything else, and shows the saved record meanwhile', async () => {

@@ -70,6 +70,8 @@ export function createOpenClawIntegration(deps: Dependencies) {
   let health: { binding: string; result: IntegrationRecord; assertCurrent(): void } | null = null;
   /** When OpenClaw was last found in order, and how its files stood. */
   let sound = { at: -Infinity, trace: '' };
+  /** How they stood before and after the latest look. */
+  let latest = { before: '', after: '' };
   let observedAt = -Infinity;
   let running: Inspection | null = null;
 
@@ -101,12 +103,16 @@ export function createOpenClawIntegration(deps: Dependencies) {
 
     async function look(): Promise<IntegrationRecord> {
       const result = await inspectInstallation(context, assertCurrent);
+      const after = await host.trace();
       assertCurrent();
       if (running !== mine) return result;
       if (result.installed && result.enabled && !result.error) progress.clearError();
       health = { binding: context.scope, result, assertCurrent: installationGuard(context) };
       const inOrder = result.installed && !result.error && !result.activationPending;
-      sound = { at: inOrder ? now() : -Infinity, trace };
+      // OpenClaw may change a file by answering: twice in a row, and only then, it was no user.
+      const isItsOwn = trace === latest.after && latest.before !== latest.after;
+      latest = { before: trace, after };
+      sound = { at: inOrder ? now() : -Infinity, trace: isItsOwn ? after : trace };
       return result;
     }
   }
