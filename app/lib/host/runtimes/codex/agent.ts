@@ -19,8 +19,8 @@ export const codex: NativeAgent = {
   home: ({ home, environment: { CODEX_HOME } }) => CODEX_HOME || join(home, '.codex'),
 
   entry: 'cli',
-  createSetup({ environment, userHome, scripts }) {
-    const run = createAgentCommands(environment, 'CODEX_HOME');
+  createSetup({ environment, ended, userHome, scripts }) {
+    const run = createAgentCommands(environment, 'CODEX_HOME', ended);
     return {
       install: createCodexSetup({ run, userHome, shipped: () => join(scripts(), 'integrations/local-runtime-origin') }),
       prepareCheck: (manifest, kind) => ensureCodexControlSocket(manifest, kind, run),
