@@ -45,7 +45,7 @@ interface Dependencies {
     readonly reviews: { list(options: { includeMissingConversations: boolean }): Promise<ListedReview[]> };
   };
   router: { backgroundApi: ServiceCall };
-  coordination: { refresh(options: { updates: boolean }): Promise<unknown> };
+  coordination: { notifyAgentConnectionsChanged(): Promise<void> };
   desktop: { chooseNewFile(name: string): Promise<{ canceled: boolean; path?: string }> };
 }
 
@@ -93,8 +93,7 @@ export function composeArtifacts(needs: Dependencies) {
     async saveVerified({ owner, assertCurrent }) {
       if (owner.integration?.verified) return;
       await account.update((profile) => withIntegration(profile, { verified: true }), assertCurrent);
-      coordination.refresh({ updates: false }).catch(() => {});
-      publish('agents.changed');
+      void coordination.notifyAgentConnectionsChanged();
     },
     record: (...event) => openclaw.record(...event),
     committed() {

@@ -147,6 +147,11 @@ export function composeCoordination(needs: Dependencies) {
       return background.signal;
     },
     refresh: probes.refresh,
+    /** Whoever connects an agent has done so, also if the status can't be read right now. */
+    async notifyAgentConnectionsChanged() {
+      await probes.refresh({ updates: false }).catch(() => {});
+      ground.publish('agents.changed');
+    },
     canMaintainData: guards.canMaintainData,
     canPrepareSetup: guards.canPrepareSetup,
     canAuthorizePlatforms: guards.canAuthorizePlatforms,

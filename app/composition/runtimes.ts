@@ -21,7 +21,7 @@ interface Dependencies {
   reception: Reception;
   openclaw: OpenClaw;
   // Built later.
-  coordination: { lifecycle: OperationLifecycle; refresh(options: { updates: boolean }): Promise<unknown> };
+  coordination: { lifecycle: OperationLifecycle; notifyAgentConnectionsChanged(): Promise<void> };
   desktop: { chooseFile(title: string): Promise<string | null> };
 }
 
@@ -52,10 +52,7 @@ export function composeRuntimes({ ground, accounts, reception, openclaw, coordin
     openclaw: openclaw.integration,
     runtimeSummary: native.runtime.summary,
   });
-  async function changed() {
-    await coordination.refresh({ updates: false });
-    ground.publish('agents.changed');
-  }
+  const changed = () => coordination.notifyAgentConnectionsChanged();
   const updates = createNativeUpdateChecks({
     check: (manifest) => native.packages.check(manifest, native.host.version()),
     changed: () => ground.publish('receiver.changed'),

@@ -31,7 +31,7 @@ export interface PluginNeeds {
     access: { verifyNativeConnection(context: ChangeContext, connection: NativeConnection): Promise<boolean> };
   };
   router: { api: ServiceCall };
-  coordination: { refresh(): Promise<unknown> };
+  coordination: { notifyAgentConnectionsChanged(): Promise<void> };
 }
 
 interface Dependencies extends PluginNeeds {
@@ -94,9 +94,9 @@ export function composePlugins(needs: Dependencies) {
     integration: { running: ({ scope }) => integration.running(scope) },
     connectionCheck: (input) => runtimes.confirmConnection(input),
     async verifyNativeConnection(context, connection) {
-      if (!(await runtimes.access.verifyNativeConnection(context, connection))) return;
-      await coordination.refresh();
-      publish('agents.changed');
+      const isNew = await runtimes.access.verifyNativeConnection(context, connection);
+      // The agent waits for its answer.
+      if (isNew) void coordination.notifyAgentConnectionsChanged();
     },
     rules,
     artifacts: artifacts.artifacts,
