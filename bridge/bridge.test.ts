@@ -113,7 +113,7 @@ test.each(['empty files', 'nothing'])(
 );
 
 test.each(['damaged', 'gone'])('while its store is %s, it still knows what came, and who has it', async (state) => {
-  const { set, bind, receive, launch, kill, outcome, runs, folder } = await delivering();
+  const { set, bind, receive, launch, kill, outcome, runs, folder, statePath } = await delivering();
   const [done, working, waiting] = [bind(7), bind(8), bind(9)];
   receive(done, 1);
   const first = launch();
@@ -129,6 +129,7 @@ test.each(['damaged', 'gone'])('while its store is %s, it still knows what came,
     if (state === 'gone' || name.endsWith('-wal')) rmSync(join(folder, name));
     else writeFileSync(join(folder, name), 'x'.repeat(9000));
   }
+  if (state === 'damaged') writeFileSync(statePath, '');
   set('hold', false);
   launch();
   for (const id of [1, 2, 3, 4]) await outcome(id).toMatchObject({ action: 'ack' });

@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs';
 import { onTestFinished, expect, test } from 'vitest';
 import { eventsRepository } from '../../app/lib/repositories/events/events-sqlite.js';
 import { deliveringAccount } from '../../test/support/bridge/delivering-account.js';
@@ -56,6 +57,23 @@ test('what was cleared from the history before it came here arrives, and stays c
   intake.take([{ id: 'a', payload }]);
   ledger.close(ledger.openBatches()[0]!.id, { action: 'ack', error: '' });
   expect(await capture()).toEqual([]);
+});
+
+test('the next start tells the desktop again what can be settled by hand', async () => {
+  const { account, ledger, intake, outbox } = books();
+  const { object, origin } = account.bind(7);
+  const message = JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', body: 'Why?' });
+  intake.take([{ id: 'a', payload: { object, message, binding_id: origin.id, binding_version: 1 } }]);
+  ledger.close(ledger.openBatches()[0]!.id, { action: 'uncertain', error: 'reply_outcome_unknown' });
+  await outbox.idle();
+  writeFileSync(account.statePath, '');
+  const next = openWorkplace(readAssignment(account.file), () => {});
+  onTestFinished(() => void next.db.close());
+  next.outbox.ask();
+  await next.outbox.idle();
+  expect(JSON.parse(readFileSync(account.statePath, 'utf8'))).toMatchObject({
+    results: { a: { action: 'uncertain' } },
+  });
 });
 
 test('one task that makes no sense holds back no other', async () => {

@@ -52,7 +52,12 @@ const lanes = 3;
  */
 export function createOutbox({ db, assignment, say, timers, now, settleSignals }: Dependencies): Errand {
   const { statePath, partition } = assignment;
+  let renewed = false;
+
   async function empty(): Promise<void> {
+    // A power cut may have emptied the file since.
+    if (!renewed) writeResults(db, statePath);
+    renewed = true;
     const next = 'SELECT * FROM outbox ORDER BY number LIMIT ?';
     for (;;) {
       const entries = statement<[number], Entry>(db, next).all(group);

@@ -33,9 +33,17 @@ export function restore(db: Database, { statePath, partition }: Pick<Assignment,
   }
   for (const [id, state] of batches) statement(db, 'UPDATE batch SET state = ? WHERE id = ?').run(state, id);
 
-  const { links = {} } = (readIfThere(statePath) ?? {}) as { links?: Record<string, unknown> };
-  for (const [name, value] of Object.entries(links)) {
+  for (const [name, value] of Object.entries(linksIn(statePath))) {
     statement(db, 'INSERT INTO link VALUES (?, ?)').run(name, JSON.stringify(value));
+  }
+}
+
+function linksIn(statePath: string): Record<string, unknown> {
+  try {
+    return (readIfThere(statePath) as { links?: Record<string, unknown> } | null)?.links ?? {};
+  } catch (error) {
+    if (!(error instanceof Failure)) throw error;
+    return {};
   }
 }
 
