@@ -87,7 +87,8 @@ export function composeStorage(needs: Dependencies) {
   const recovery = createStorageRecovery({
     async migrate() {
       opened = false;
-      await runStartupMigrations(places.root(), { applicationVersion: version, migrateAccounts: stores.migrate });
+      const { migrate: migrateAccounts } = stores;
+      await runStartupMigrations(places.root(), { applicationVersion: version, migrateAccounts, log });
       opened = true;
     },
     loadAccount: async () => ground.quitRequested() || accounts.account.load(),

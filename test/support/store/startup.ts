@@ -10,5 +10,5 @@ const calls = endBeforeCall(dieAtCall);
 calls.count(fs.promises, 'mkdir', 'open', 'rename', 'link', 'rm');
 calls.count(fs, 'renameSync', 'linkSync');
 syncBuiltinESMExports();
-await runStartupMigrations(root, { applicationVersion: '1.0.0', migrateAccounts: () => {} });
+await runStartupMigrations(root, { applicationVersion: '1.0.0', migrateAccounts() {}, log: async () => {} });
 fs.writeSync(1, `calls ${calls.made}\n`);

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { bundle, ended, start } from '../../../../test/support/store/run.js';
@@ -21,8 +21,16 @@ function dataFolder(files: Record<string, unknown>): string {
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 const read = (root: string, file: string) => JSON.parse(readFileSync(join(root, file), 'utf8'));
-const run = (root: string, applicationVersion = '1.0.0', migrateAccounts = () => {}) =>
-  runStartupMigrations(root, { applicationVersion, migrateAccounts });
+const run = (
+  root: string,
+  applicationVersion = '1.0.0',
+  { migrateAccounts = () => {}, passedOver = (_file: unknown) => {} } = {},
+) =>
+  runStartupMigrations(root, {
+    applicationVersion,
+    migrateAccounts,
+    log: async (_module, _message, details) => passedOver(details?.file),
+  });
 
 test('a state file is brought forward once, with a copy of what it was', async () => {
   const root = dataFolder({ [state]: old, 'preferences.json': '{', [`${account}/recovery/x.json`]: '{' });
@@ -34,10 +42,34 @@ test('a state file is brought forward once, with a copy of what it was', async (
 
   // The same version doesn't look again; another one does. The stores are checked each time.
   let checks = 0;
-  writeFileSync(join(root, state), '{');
-  await expect(run(root, '1.0.0', () => void checks++)).resolves.toEqual({ ready: true, migrated: 0 });
-  await expect(run(root, '1.0.1', () => void checks++)).rejects.toThrow(SyntaxError);
+  const migrateAccounts = () => void checks++;
+  writeFileSync(join(root, state), '{"version":2}');
+  await expect(run(root, '1.0.0', { migrateAccounts })).resolves.toEqual({ ready: true, migrated: 0 });
+  await expect(run(root, '1.0.1', { migrateAccounts })).rejects.toThrow('storage_version_unsupported');
   expect(checks).toBe(2);
+});
+
+test('what a power cut has damaged stops no start, and is kept', async () => {
+  const others = ['service.json', `${account}/agent-rules.json`, `${state}.batches/p/state.json`];
+  const root = dataFolder({ [state]: '', ...Object.fromEntries(others.map((file) => [file, '\0\0'])) });
+  const passedOver: unknown[] = [];
+  await run(root, '1.0.0', { passedOver: (file) => passedOver.push(file) });
+  expect(passedOver.sort()).toEqual([state, ...others].sort());
+  for (const file of others) expect(readFileSync(join(root, file), 'utf8')).toBe('\0\0');
+  expect(existsSync(join(root, state))).toBe(false);
+  expect(readdirSync(join(root, account)).join()).toContain('bridge.json.state.damaged-');
+});
+
+test('an agent may remove its files meanwhile', async () => {
+  const files = ['a', 'b'].map((name) => `${state}.reply-receipts/${name}.json`);
+  const root = dataFolder(Object.fromEntries(files.map((file) => [file, '{'])));
+  const found: unknown[] = [];
+  const passedOver = (file: unknown) => {
+    found.push(file);
+    for (const each of files) rmSync(join(root, each));
+  };
+  await run(root, '1.0.0', { passedOver });
+  expect(found).toHaveLength(1);
 });
 
 test.each<[string, Record<string, unknown>, string]>([

@@ -2,14 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { link, lstat, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { Failure, systemCode } from '../../contracts/failure.js';
+import type { Log } from '../../contracts/log.js';
 import { sha256 } from '../../domain/facts.js';
-import { isRecord } from '../../domain/json.js';
-import { syncFolder } from '../files.js';
+import { isRecord, parseJSON } from '../../domain/json.js';
+import { setAside, syncFolder, unlessMissing } from '../files.js';
 
 interface StartupMigrationOptions {
   applicationVersion?: string;
   /** Verifies and migrates the SQLite stores of every account below the data folder. */
   migrateAccounts: (root: string, options: { applicationVersion?: string }) => Promise<void> | void;
+  log: Log;
 }
 
 /** The JSON state domains and the versions that this build knows. */
@@ -57,7 +59,7 @@ interface Transaction {
  */
 export async function runStartupMigrations(
   root: string,
-  { applicationVersion, migrateAccounts }: StartupMigrationOptions,
+  { applicationVersion, migrateAccounts, log }: StartupMigrationOptions,
 ): Promise<{ ready: true; migrated: number }> {
   const upgrade = join(root, '.upgrade');
   await mkdir(upgrade, { recursive: true, mode: 0o700 });
@@ -86,7 +88,7 @@ export async function runStartupMigrations(
       await rm(transactionFile);
     }
     // Also after an unfinished one: an older version may have planned it, without this version's steps.
-    const planned = await plan(root, upgrade);
+    const planned = await plan(root, upgrade, log);
     if (planned) migrated += await apply(root, upgrade, planned);
     await durableWrite(schemaFile, { version: 1, domains: stateDomains, applicationVersion });
     await rm(transactionFile, { force: true });
@@ -158,10 +160,10 @@ interface Change {
 }
 
 /** Works out every change and writes it aside. With the transaction file in place, there is only forward. */
-async function plan(root: string, upgrade: string): Promise<Transaction | undefined> {
+async function plan(root: string, upgrade: string, log: Log): Promise<Transaction | undefined> {
   const changes: Change[] = [];
   for (const file of await collectFiles(root)) {
-    const change = await changeOf(root, file);
+    const change = await changeOf(root, file, log);
     if (change) changes.push(change);
   }
   if (changes.length === 0) return undefined;
@@ -177,13 +179,19 @@ async function plan(root: string, upgrade: string): Promise<Transaction | undefi
   return transaction;
 }
 
-async function changeOf(root: string, file: string): Promise<Change | undefined> {
-  const info = await lstat(join(root, file));
-  if (!info.isFile() || info.size > 64 * 1024 * 1024) throw new Failure('storage_migration_invalid');
-  const before = await readFile(join(root, file));
-  const value: any = JSON.parse(before.toString('utf8'));
-  checkKnownVersion(file, value);
+async function changeOf(root: string, file: string, log: Log): Promise<Change | undefined> {
+  const before = await unlessMissing(read(join(root, file)));
+  // Agents remove theirs at any time.
+  if (before === null) return undefined;
   const step = startupMigrationSteps.find(({ matches }) => matches(file));
+  const value: any = parseJSON(before.toString('utf8'));
+  if (value === undefined) {
+    void log('data-domains', '已跳过损坏的文件', { file, error: 'invalid_json' });
+    // The Bridge writes these anew. Whoever reads another file has a way with a damaged one.
+    if (step) await setAside(join(root, file));
+    return undefined;
+  }
+  checkKnownVersion(file, value);
   if (!step) return undefined;
   if (!isRecord(value)) throw new Failure('storage_migration_invalid');
   const version = value.version === undefined ? 0 : value.version;
@@ -192,6 +200,12 @@ async function changeOf(root: string, file: string): Promise<Change | undefined>
   const result = step.transform(value);
   if (result.version !== step.latest) throw new Failure('storage_migration_invalid');
   return { file, step: step.id, before, after: Buffer.from(JSON.stringify(result)) };
+}
+
+async function read(file: string): Promise<Buffer> {
+  const info = await lstat(file);
+  if (!info.isFile() || info.size > 64 * 1024 * 1024) throw new Failure('storage_migration_invalid');
+  return readFile(file);
 }
 
 const feishuState = /^feishu-(?:local|reference)-[0-9a-f]{64}\.json$/;
@@ -244,7 +258,7 @@ function isSafePath(file: unknown): file is string {
 /** The JSON files of the data folder whose version this start answers for, as paths below it. */
 async function collectFiles(root: string, folder = ''): Promise<string[]> {
   const found: string[] = [];
-  for (const entry of await readdir(join(root, folder), { withFileTypes: true })) {
+  for (const entry of (await unlessMissing(readdir(join(root, folder), { withFileTypes: true }))) ?? []) {
     const { name } = entry;
     if (!folder && name !== 'service.json' && name !== 'spaces' && !feishuState.test(name)) continue;
     // Journals report their bad sources themselves, and what a setup reset put aside is not in use.
