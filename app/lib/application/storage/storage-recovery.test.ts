@@ -33,7 +33,7 @@ test('the account waits until the stores are ready', async () => {
 
 test.each([
   ['storage_version_unsupported', 'domain_storage_upgrade_required'],
-  ['storage_migration_busy', 'storage_migration_busy'],
+  ['SQLITE_BUSY', 'storage_migration_busy'],
   ['SQLITE_CORRUPT_INDEX', 'domain_storage_integrity_failed'],
   ['domain_scope_mismatch', 'domain_scope_mismatch'],
   ['migration_symbolic_link', 'storage_migration_failed'],

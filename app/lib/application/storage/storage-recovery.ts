@@ -65,12 +65,13 @@ const publicCodes = new Set([
   'domain_backup_invalid',
   'domain_reference_missing',
   'domain_scope_mismatch',
-  'storage_migration_busy',
 ]);
 
 export function storageRecoveryCode(error: unknown): string {
   const code = codeOf(error);
-  if (/^SQLITE_(?:CORRUPT|NOTADB)/.test(systemCode(error) ?? code)) return 'domain_storage_integrity_failed';
+  const cause = systemCode(error) ?? code;
+  if (/^SQLITE_(?:CORRUPT|NOTADB)/.test(cause)) return 'domain_storage_integrity_failed';
+  if (cause.startsWith('SQLITE_BUSY')) return 'storage_migration_busy';
   if (publicCodes.has(code)) return code;
   if (code === 'storage_version_unsupported') return 'domain_storage_upgrade_required';
   if (code.startsWith('domain_invalid_record:')) return 'domain_storage_integrity_failed';

@@ -51,7 +51,8 @@ test('a state file is brought forward once, with a copy of what it was', async (
 
 test('what a power cut has damaged stops no start, and is kept', async () => {
   const others = ['service.json', `${account}/agent-rules.json`, `${state}.batches/p/state.json`];
-  const root = dataFolder({ [state]: '', ...Object.fromEntries(others.map((file) => [file, '\0\0'])) });
+  const damaged = Object.fromEntries(others.map((file) => [file, '\0\0']));
+  const root = dataFolder({ [state]: '', '.upgrade/schema.json': '', '.upgrade/transaction.json': '', ...damaged });
   const passedOver: unknown[] = [];
   await run(root, '1.0.0', { passedOver: (file) => passedOver.push(file) });
   expect(passedOver.sort()).toEqual([state, ...others].sort());
@@ -82,18 +83,10 @@ test.each<[string, Record<string, unknown>, string]>([
     { '.upgrade/schema.json': { version: 1, domains: { toString: 1 } } },
     'storage_version_unsupported',
   ],
-  ['a lock of nobody', { '.upgrade/lock.json': { pid: 0 } }, 'storage_migration_invalid'],
-  ['a lock of a living process', { '.upgrade/lock.json': { pid: process.ppid } }, 'storage_migration_busy'],
 ])('%s stops the start and stays as it is', async (_name, files, code) => {
   const root = dataFolder(files);
   await expect(run(root)).rejects.toThrow(code);
   for (const [file, value] of Object.entries(files)) expect(read(root, file)).toEqual(value);
-});
-
-test('a lock left with our own process id is taken over', async () => {
-  const root = dataFolder({ '.upgrade/lock.json': { pid: process.pid } });
-  await expect(run(root)).resolves.toEqual({ ready: true, migrated: 0 });
-  expect(existsSync(join(root, '.upgrade/lock.json'))).toBe(false);
 });
 
 test('a link below the accounts stops the start, except in place of a folder that is passed over', async () => {

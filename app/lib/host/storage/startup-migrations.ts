@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { link, lstat, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { lstat, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { Failure, systemCode } from '../../contracts/failure.js';
+import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import { sha256 } from '../../domain/facts.js';
 import { isRecord, parseJSON } from '../../domain/json.js';
-import { setAside, syncFolder, unlessMissing } from '../files.js';
+import { readIfPresent, setAside, syncFolder, unlessMissing } from '../files.js';
 
 interface StartupMigrationOptions {
   applicationVersion?: string;
@@ -55,7 +55,7 @@ interface Transaction {
 
 /**
  * Brings the data folder to the versions of this build. Whatever it started is carried forward
- * by the next run; there is no way back.
+ * by the next run; there is no way back. The application's lock on the folder keeps any other run out.
  */
 export async function runStartupMigrations(
   root: string,
@@ -63,85 +63,29 @@ export async function runStartupMigrations(
 ): Promise<{ ready: true; migrated: number }> {
   const upgrade = join(root, '.upgrade');
   await mkdir(upgrade, { recursive: true, mode: 0o700 });
-  await lock(upgrade);
-  try {
-    await migrateAccounts(root, { applicationVersion });
+  await migrateAccounts(root, { applicationVersion });
 
-    const schemaFile = join(upgrade, 'schema.json');
-    const transactionFile = join(upgrade, 'transaction.json');
-    const schema = await readJSON(schemaFile);
-    if (schema !== undefined) checkSchema(schema);
-    const unfinished = await readJSON(transactionFile);
-    const current = Object.entries(stateDomains).every(([domain, version]) => schema?.domains[domain] === version);
-    if (
-      unfinished === undefined &&
-      applicationVersion &&
-      schema?.applicationVersion === applicationVersion &&
-      current
-    ) {
-      return { ready: true, migrated: 0 };
-    }
+  const schemaFile = join(upgrade, 'schema.json');
+  const transactionFile = join(upgrade, 'transaction.json');
+  const schema = await readJSON(schemaFile);
+  if (schema !== undefined) checkSchema(schema);
+  const unfinished = await readJSON(transactionFile);
+  const current = Object.entries(stateDomains).every(([domain, version]) => schema?.domains[domain] === version);
+  if (unfinished === undefined && applicationVersion && schema?.applicationVersion === applicationVersion && current) {
+    return { ready: true, migrated: 0 };
+  }
 
-    let migrated = 0;
-    if (unfinished !== undefined) {
-      migrated += await apply(root, upgrade, unfinished);
-      await rm(transactionFile);
-    }
-    // Also after an unfinished one: an older version may have planned it, without this version's steps.
-    const planned = await plan(root, upgrade, log);
-    if (planned) migrated += await apply(root, upgrade, planned);
-    await durableWrite(schemaFile, { version: 1, domains: stateDomains, applicationVersion });
-    await rm(transactionFile, { force: true });
-    return { ready: true, migrated };
-  } finally {
-    await rm(join(upgrade, 'lock.json'), { force: true });
+  let migrated = 0;
+  if (unfinished !== undefined) {
+    migrated += await apply(root, upgrade, unfinished);
+    await rm(transactionFile);
   }
-}
-
-async function lock(upgrade: string): Promise<void> {
-  const file = join(upgrade, 'lock.json');
-  const candidate = join(upgrade, `lock-${randomUUID()}`);
-  const holder = await readJSON(file);
-  if (holder !== undefined) {
-    const pid: unknown = holder?.pid;
-    if (!Number.isInteger(pid) || (pid as number) < 1) throw new Failure('storage_migration_invalid');
-    // Process ids repeat: with our own, it was left by a process that is gone.
-    if (pid !== process.pid && isRunning(pid as number)) throw new Failure('storage_migration_busy');
-    await removeStale(file, candidate, pid);
-  }
-  try {
-    await durableWrite(candidate, { pid: process.pid });
-    await link(candidate, file);
-  } catch (error) {
-    throw systemCode(error) === 'EEXIST' ? new Failure('storage_migration_busy', { cause: error }) : error;
-  } finally {
-    await rm(candidate, { force: true });
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    if (systemCode(error) === 'ESRCH') return false;
-    throw error;
-  }
-}
-
-/** Another process may have replaced the stale lock by its own since it was read; that one goes back. */
-async function removeStale(file: string, aside: string, pid: unknown): Promise<void> {
-  try {
-    await rename(file, aside);
-  } catch (error) {
-    if (systemCode(error) === 'ENOENT') return;
-    throw error;
-  }
-  const taken = await readJSON(aside);
-  if (taken?.pid !== pid) {
-    await rename(aside, file);
-    throw new Failure('storage_migration_busy');
-  }
-  await rm(aside);
+  // Also after an unfinished one: an older version may have planned it, without this version's steps.
+  const planned = await plan(root, upgrade, log);
+  if (planned) migrated += await apply(root, upgrade, planned);
+  await durableWrite(schemaFile, { version: 1, domains: stateDomains, applicationVersion });
+  await rm(transactionFile, { force: true });
+  return { ready: true, migrated };
 }
 
 function checkSchema(schema: any): void {
@@ -271,14 +215,8 @@ async function collectFiles(root: string, folder = ''): Promise<string[]> {
   return found;
 }
 
-async function readJSON(file: string): Promise<any> {
-  try {
-    return JSON.parse(await readFile(file, 'utf8'));
-  } catch (error) {
-    if (systemCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
-}
+/** Undefined also for a damaged one: what it told shows in the files that it told of. */
+const readJSON = async (file: string) => parseJSON((await readIfPresent(file)) ?? '');
 
 async function durableWrite(file: string, content: Buffer | object): Promise<void> {
   const temporary = `${file}.tmp`;
