@@ -8,9 +8,9 @@ import { fillStore } from '../support/store/history.js';
 import { temporaryFolder } from '../support/temporary.js';
 
 /** A data folder with an account in it, and what it takes to start on it again. */
-async function signedIn() {
+async function signedIn(dataFolder?: string) {
   const service = await localService();
-  const application = await startApplication({ service });
+  const application = await startApplication({ service, dataFolder });
   await application.signIn();
   await application.quit();
   return { service, dataFolder: application.dataFolder, vault: application.vault };
@@ -38,8 +38,8 @@ test('a plugin from an earlier installation is no reason not to start', async ()
   expect(await application.status()).toMatchObject({ connected: true, integration: { installed: true } });
 });
 
-test('data of a newer version is left alone until the user can retry', async () => {
-  const start = await signedIn();
+test('data of a newer version is left alone until the user can retry, also where no plugin could connect', async () => {
+  const start = await signedIn(join(temporaryFolder(), 'a'.repeat(100)));
   const schema = join(start.dataFolder, '.upgrade/schema.json');
   const known = readFileSync(schema, 'utf8');
   writeFileSync(schema, known.replace('"rules":1', '"rules":99'));

@@ -5,6 +5,7 @@ import type { CheckConfirmation } from '../../lib/application/runtimes/connectio
 import type { NativeConnection } from '../../lib/application/runtimes/connection-verification.js';
 import type { ChangeContext } from '../../lib/application/runtimes/receiver-changes.js';
 import type { ServiceCall } from '../../lib/contracts/account.js';
+import { codeOf } from '../../lib/contracts/failure.js';
 import type { ProfileView } from '../../lib/contracts/profile.js';
 import { partition } from '../../lib/domain/account/account-scope.js';
 import { withIntegration } from '../../lib/domain/openclaw/integration.js';
@@ -119,13 +120,19 @@ export function composePlugins(needs: Dependencies) {
       return diagnostics.snapshot(profile ? scopeOf(profile) : '');
     },
     async listenToPlugins() {
-      socket ??= await listenPluginSocket({
-        directory: places.root(),
-        file: places.socketFile(),
-        endpoints: pluginEndpoints,
-        dispatch: commands.dispatch,
-        safeError: ground.clean,
-      });
+      try {
+        socket ??= await listenPluginSocket({
+          directory: places.root(),
+          file: places.socketFile(),
+          endpoints: pluginEndpoints,
+          dispatch: commands.dispatch,
+          safeError: ground.clean,
+        });
+      } catch (error) {
+        // Agents can't be connected then, which says so; everything else works.
+        if (codeOf(error) !== 'agent_socket_path_too_long') throw error;
+        void ground.log('plugin', codeOf(error));
+      }
     },
     closeSocket: () => void socket?.close(),
     /** Whether plugins can reach the desktop. */
