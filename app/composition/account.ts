@@ -254,6 +254,12 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
       return offeredKey;
     },
     untilQuit,
+    /** Who is signed in, before the account is loaded. Null also while nobody can tell. */
+    stored: () =>
+      files.read().then(
+        ({ profile }): ProfileView => profile,
+        () => null,
+      ),
     /** Resolves when the service has said whether the stored login holds, or couldn't be asked. */
     loginChecked,
     /** Gives up reading the stored account, and waiting for the service. */

@@ -6,11 +6,17 @@ import { createDataMaintenance } from '../lib/application/storage/data-maintenan
 import { createFormerIdentity } from '../lib/application/storage/former-identity.js';
 import { createHistoryClearing } from '../lib/application/storage/history-clearing.js';
 import { createDomainIngestion } from '../lib/application/storage/ingestion/domain-ingestion.js';
-import { createStorageRecovery, storageRecoveryCode } from '../lib/application/storage/storage-recovery.js';
+import {
+  createStorageRecovery,
+  storageRecoveryCode,
+  tellsOfDamage,
+} from '../lib/application/storage/storage-recovery.js';
 import type { FullStatus, RuntimeRow } from '../lib/contracts/desktop-status.js';
 import type { DomainContext } from '../lib/contracts/domain-context.js';
+import type { Failure } from '../lib/contracts/failure.js';
 import type { OperationLifecycle } from '../lib/contracts/operations.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
+import type { StorageTrouble } from '../lib/contracts/storage/recovery.js';
 import { historyPartition } from '../lib/domain/account/account-scope.js';
 import { projectRelationships } from '../lib/domain/artifacts/relationship-projection.js';
 import { integrationReady } from '../lib/domain/openclaw/integration.js';
@@ -70,25 +76,45 @@ export function composeStorage(needs: Dependencies) {
 
   const { version } = ground.metadata;
   let opened = false;
-  /** Found while the stores were already in use, and maybe before the start was through with its other files. */
   let damaged = false;
+  /** Why an account's stores can't be used, by state path. It keeps out only who is signed in to that account. */
+  const failures = new Map<string, Failure>();
+  /** The state path of the account that isn't loaded for it. */
+  let waiting: string | null = null;
+  const folderOf = (statePath: string) => dirname(domainFile(statePath, 'events'));
   const stores = createAccountMigration({
     fork,
     worker: join(app.applicationFolder, 'dist/storage-worker.js'),
-    damaged(error) {
+    failed(statePath, error) {
+      failures.set(statePath, error);
       const code = storageRecoveryCode(error);
-      void log('data-domains', code, { error: code });
-      if (code === 'storage_migration_failed') return;
-      // The next start verifies before it opens anything, and offers the recovery.
-      damaged = true;
-      desktop.relaunch();
+      void log('data-domains', code, { error: code, folder: folderOf(statePath) });
+      leaveDamaged(ground.profile());
     },
   });
+
+  /** The next start verifies before it opens anything, and offers the recovery. */
+  function leaveDamaged(owner: ProfileView | null): void {
+    const failure = owner && failures.get(places.statePath(owner));
+    if (!failure || !tellsOfDamage(storageRecoveryCode(failure))) return;
+    damaged = true;
+    desktop.relaunch();
+  }
+  accounts.follow({ loaded: leaveDamaged, connected: leaveDamaged });
+
   const recovery = createStorageRecovery({
     async migrate() {
       opened = false;
+      waiting = null;
+      failures.clear();
       const { migrate: migrateAccounts } = stores;
       await runStartupMigrations(places.root(), { applicationVersion: version, migrateAccounts, log });
+      const owner = failures.size > 0 ? await accounts.stored() : null;
+      const failure = owner && failures.get(places.statePath(owner));
+      if (failure) {
+        waiting = places.statePath(owner);
+        throw failure;
+      }
       opened = true;
     },
     loadAccount: async () => ground.quitRequested() || accounts.account.load(),
@@ -188,9 +214,15 @@ export function composeStorage(needs: Dependencies) {
     return rememberedAgents([domainFile(statePath, 'agents')], device, () => agentsRepository.all(statePath, device));
   }
 
+  function trouble(): StorageTrouble | null {
+    const held = recovery.snapshot();
+    if (!held || !waiting || !tellsOfDamage(held.error)) return held;
+    return { ...held, damagedHistory: folderOf(waiting) };
+  }
+
   function status(): Pick<FullStatus, 'storageRecovery' | 'domainAgents' | 'dataCaptureError'> {
     const owner = ground.profile();
-    const storageRecovery = recovery.snapshot();
+    const storageRecovery = trouble();
     const dataCaptureError = maintenance.error;
     const readable = owner?.deviceId && accounts.session.state.connected;
     try {
@@ -221,8 +253,9 @@ export function composeStorage(needs: Dependencies) {
     },
     status,
     requests: {
-      async recoverStorage() {
-        const result = await recovery.recover();
+      async recoverStorage({ beginAnew = false } = {}) {
+        const account = beginAnew && waiting;
+        const result = await recovery.recover(account ? () => stores.replaceDamaged(account) : undefined);
         // The account was only loaded now: nobody has looked for its agents yet.
         await coordination.refresh({ updates: false });
         return result;

@@ -17,6 +17,7 @@ import type { DeviceNotificationsAnswer, DeviceNotificationsInput } from '../lib
 import type { ReceiverAppInput, ReceiverAppState } from '../lib/contracts/sources/receiver-apps.js';
 import type { ReviewAnswers, ReviewInput } from '../lib/contracts/sources/reviews.js';
 import type { LocalData } from '../lib/contracts/storage/local-data.js';
+import type { RecoverStorage } from '../lib/contracts/storage/recovery.js';
 import type { AskByAction, AskService } from '../lib/contracts/service-answers.js';
 
 type Input = Record<string, unknown>;
@@ -27,7 +28,7 @@ export interface Requests {
   startupStatus(): StartupStage;
   quit(): { quitting: true };
   refreshStatus(): DesktopStatus;
-  recoverStorage(): { ready: true };
+  recoverStorage(input?: RecoverStorage): { ready: true };
   recoverCredentials(input?: { action?: 'read' | 'restart' }): { ready: boolean } | { restarting: true };
   recoverPreferences(): { ready: boolean };
   preferences(patch: PreferencesPatch): Preferences;

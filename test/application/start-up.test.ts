@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { domainDB } from '../../app/lib/repositories/storage/index.js';
@@ -74,6 +74,36 @@ test('a store that turns out to be damaged while it is used leads to the recover
   expect(quick.done.startsAgain).toBe(1);
   const second = await startApplication(start);
   expect(await second.status()).toMatchObject({ storageRecovery: { error: 'domain_reference_missing' } });
+});
+
+test('a damaged history keeps out nobody else, and makes room for a new one once its own account is back', async () => {
+  const service = await localService();
+  const first = await startApplication({ service });
+  await first.signIn();
+  const { dataFolder, vault } = first;
+  const [account] = readdirSync(join(dataFolder, 'spaces'));
+  fillStore(join(dataFolder, 'spaces', account!, 'bridge.json.state'), ['one']);
+  service.control.visitAs({ id: '2' });
+  await first.signIn();
+  await first.quit();
+  const damagedHistory = join(dataFolder, 'spaces', account!, 'data');
+  truncateSync(join(damagedHistory, 'events.sqlite'), 5000);
+
+  const start = { service, dataFolder, vault };
+  const second = await startApplication(start);
+  expect(await second.status()).toMatchObject({ connected: true, storageRecovery: null });
+  service.control.visitAs({ id: '1001' });
+  await second.signIn();
+  expect(await second.ended).toBe(0);
+  expect(second.done.startsAgain).toBe(1);
+
+  const third = await startApplication(start);
+  const error = 'domain_storage_integrity_failed';
+  expect(await third.status()).toMatchObject({ connected: false, storageRecovery: { error, damagedHistory } });
+  await expect(third.tavirn.recoverStorage()).rejects.toThrow(error);
+  expect(await third.tavirn.recoverStorage({ beginAnew: true })).toEqual({ ready: true });
+  expect(await third.status()).toMatchObject({ connected: true, storageRecovery: null });
+  expect(readdirSync(damagedHistory).join()).toContain('events.sqlite.damaged-');
 });
 
 test('maintenance closes the application to everything but its status, across a restart, until it ends', async () => {

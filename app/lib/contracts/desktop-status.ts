@@ -6,6 +6,7 @@ import type { Frozen, IntegrationRecord } from './profile.js';
 import type { PushHealth, ReceiverHealth, ReceivingFailure } from './reception/receiving.js';
 import type { ExecutionRecord } from './runtimes/installation.js';
 import type { NativeUpdatePlan } from './runtimes/plugin-releases.js';
+import type { StorageTrouble } from './storage/recovery.js';
 
 /** The maintenance state of the official service. */
 export interface ServiceStatus {
@@ -57,7 +58,7 @@ export interface FullStatus extends PreferencesSnapshot {
   nativePluginUpdates: Record<string, NativeUpdatePlan>;
   pluginUpdateBlocked: boolean;
   openClawPaused: boolean;
-  storageRecovery: { error: string } | null;
+  storageRecovery: StorageTrouble | null;
   serviceStatus: ServiceStatus | null;
   platform: string;
   helpURL: string;

@@ -48,6 +48,18 @@ test('a question dims the settings behind it, and a press beside it leads back t
   await page.close();
 });
 
+test('a damaged history makes room only after the user has read where it stays', async () => {
+  const { page } = await built().open('state=recovery&locale=en');
+  const recoveries = () =>
+    page.evaluate(() => (window as any).scripted.calls.filter(([name]: string[]) => name === 'recoverStorage'));
+  await page.getByRole('button', { name: 'Start a new history' }).click();
+  await page.getByRole('dialog').getByText('stays in /home/ann/.config/Tavirn/spaces/').waitFor();
+  expect(await recoveries()).toEqual([]);
+  await page.getByRole('dialog').getByRole('button', { name: 'Start a new history' }).click();
+  await expect.poll(recoveries).toEqual([['recoverStorage', { beginAnew: true }]]);
+  await page.close();
+});
+
 test('a question from a drawer stands above it', async () => {
   const { page } = await built().open('state=home&locale=en');
   await page.getByRole('button', { name: 'Relationships' }).click();

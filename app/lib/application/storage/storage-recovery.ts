@@ -33,8 +33,9 @@ export function createStorageRecovery({
     await loadAccount();
   }
 
-  async function retry(): Promise<{ ready: true }> {
+  async function retry(repair?: () => Promise<unknown>): Promise<{ ready: true }> {
     try {
+      await repair?.();
       await migrate();
       failure = null;
       clearCredentialError();
@@ -47,10 +48,10 @@ export function createStorageRecovery({
     }
   }
 
-  async function recover(): Promise<{ ready: true }> {
+  async function recover(repair?: () => Promise<unknown>): Promise<{ ready: true }> {
     if (recovering) return recovering;
     if (!failure) return { ready: true };
-    recovering = retry().finally(() => (recovering = undefined));
+    recovering = retry(repair).finally(() => (recovering = undefined));
     return recovering;
   }
 
@@ -66,6 +67,10 @@ const publicCodes = new Set([
   'domain_reference_missing',
   'domain_scope_mismatch',
 ]);
+
+/** Whether a code of these tells of stores that are as they shouldn't be, and not of what keeps them from being used. */
+export const tellsOfDamage = (code: string): boolean =>
+  code.startsWith('domain_') && code !== 'domain_storage_upgrade_required';
 
 export function storageRecoveryCode(error: unknown): string {
   const code = codeOf(error);

@@ -14,16 +14,31 @@ export function migrateDomains(statePath: string, options: GateOptions = {}): { 
   });
 }
 
-/** The same for every account below a data folder that has stores. The first failure ends it. */
-export function migrateAccountDomains(root: string, options: GateOptions = {}): void {
-  for (const statePath of accountStores(root)) migrateDomains(statePath, options);
+/** Hears of each account whose stores can't be used. The others go on. */
+type Failed = (statePath: string, error: unknown) => void;
+
+/** The same for every account below a data folder that has stores. */
+export function migrateAccountDomains(root: string, failed: Failed, options: GateOptions = {}): void {
+  each(accountStores(root), (statePath) => migrateDomains(statePath, options), failed);
 }
 
 /** Brings them up to date, tells that they can be used, and verifies them only then. */
-export function openAccountDomains(root: string, opened: () => void, options: GateOptions = {}): void {
-  const verifications = accountStores(root).map((statePath) => openForVerification(statePath, options));
+export function openAccountDomains(root: string, failed: Failed, opened: () => void, options: GateOptions = {}): void {
+  const verifications = new Map<string, () => void>();
+  const open = (statePath: string) => verifications.set(statePath, openForVerification(statePath, options));
+  each(accountStores(root), open, failed);
   opened();
-  for (const verify of verifications) verify();
+  each([...verifications.keys()], (statePath) => verifications.get(statePath)!(), failed);
+}
+
+function each(statePaths: string[], run: (statePath: string) => unknown, failed: Failed): void {
+  for (const statePath of statePaths) {
+    try {
+      run(statePath);
+    } catch (error) {
+      failed(statePath, error);
+    }
+  }
 }
 
 export function accountStores(root: string): string[] {

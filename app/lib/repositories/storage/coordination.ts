@@ -17,8 +17,11 @@ CREATE TABLE hidden_events (device TEXT NOT NULL, event_id TEXT NOT NULL, PRIMAR
 PRAGMA user_version = 1;
 `;
 
-/** Opens the file that names an account's store and keeps its jobs. */
-export function openCoordination(file: string): { control: Database; namespace_id: string } {
+/** Opens the file that names an account's store and keeps its jobs. `name`: what a new one is called. */
+export function openCoordination(
+  file: string,
+  name = `local:${randomUUID()}`,
+): { control: Database; namespace_id: string } {
   const control = openDomainFile(file);
   try {
     const version = versionOf(control);
@@ -26,7 +29,7 @@ export function openCoordination(file: string): { control: Database; namespace_i
     if (version === 0) {
       transaction(control, () => {
         control.exec(tables);
-        control.prepare('INSERT INTO identity VALUES (?)').run(`local:${randomUUID()}`);
+        control.prepare('INSERT INTO identity VALUES (?)').run(name);
       });
     }
     const namespace_id = control.prepare<[], string>('SELECT namespace_id FROM identity').pluck().get();

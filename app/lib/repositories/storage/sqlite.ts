@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, lstatSync, mkdirSync, openSync } from 'node:fs';
+import { chmodSync, closeSync, existsSync, lstatSync, mkdirSync, openSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
 import SQLite, { type Database, type Statement } from 'better-sqlite3';
 import { Failure, systemCode } from '../../contracts/failure.js';
@@ -38,6 +38,17 @@ function create(file: string): void {
     // Another process was quicker; what it made must pass the same test.
     if (systemCode(error) !== 'EEXIST') throw error;
     modeOf(file);
+  }
+}
+
+export const isCorrupt = (error: unknown): boolean => /^SQLITE_(CORRUPT|NOTADB)/.test(systemCode(error) ?? '');
+
+/** Out of the way of a new one, with all that belongs to it. */
+export function setDatabaseAside(file: string): void {
+  const kept = `${file}.damaged-${Date.now()}`;
+  // The logs first: to a new database they would bring the old damage.
+  for (const part of ['-wal', '-journal', '-shm', '']) {
+    if (existsSync(file + part)) renameSync(file + part, kept + part);
   }
 }
 

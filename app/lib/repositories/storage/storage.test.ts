@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { contentOf, fillStore, writeFirstVersion } from '../../../../test/support/store/history.js';
@@ -10,6 +10,7 @@ import {
   eventRecord,
 } from '../../../../test/support/store/records.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
+import { Failure } from '../../contracts/failure.js';
 import { readJob } from './coordination.js';
 import {
   advance,
@@ -254,14 +255,23 @@ test('a clearing that fails says why, holds up no reader, and is finished later'
 
 test('every account with stores is checked, nothing else below "spaces"', () => {
   const root = temporaryFolder();
-  migrateAccountDomains(root);
+  const failures: unknown[] = [];
+  const check = () => migrateAccountDomains(root, (...failure) => failures.push(failure));
+  check();
   const account = (name: string) => join(root, 'spaces', name, 'bridge.json.state');
-  const [broken, foreign, empty] = ['a', 'A', 'b'].map((letter) => letter.repeat(64)) as [string, string, string];
+  const [broken, foreign, empty, sound] = ['a', 'A', 'b', 'd'].map((letter) => letter.repeat(64)) as [
+    string,
+    string,
+    string,
+    string,
+  ];
   for (const name of [broken, foreign])
     mkdirSync(join(root, 'spaces', name, 'data', 'agents.sqlite'), { recursive: true });
   mkdirSync(join(root, 'spaces', empty));
   writeFileSync(join(root, 'spaces', 'c'.repeat(64)), '');
-  expect(() => migrateAccountDomains(root)).toThrow('domain_storage_invalid');
-  expect(() => migrateDomains(account(broken))).toThrow('domain_storage_invalid');
+  mkdirSync(join(root, 'spaces', sound, 'data'), { recursive: true });
+  check();
+  expect(failures).toEqual([[account(broken), new Failure('domain_storage_invalid')]]);
   expect(() => statSync(join(root, 'spaces', empty, 'data'))).toThrow('ENOENT');
+  expect(existsSync(domainFile(account(sound), 'relations'))).toBe(true);
 });

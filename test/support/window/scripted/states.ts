@@ -128,7 +128,13 @@ export const windowStates = {
   internal: { ...signedOut, internalConfiguration: true },
   'credential-error': { ...signedOut, credentialError: 'secure_storage_read_failed' },
   'preferences-error': { ...receiving, preferencesError: 'local_preferences_invalid' },
-  recovery: { ...signedOut, storageRecovery: { error: 'storage_migration_failed' } },
+  recovery: {
+    ...signedOut,
+    storageRecovery: {
+      error: 'domain_storage_integrity_failed',
+      damagedHistory: `/home/ann/.config/Tavirn/spaces/${accountScope}/data`,
+    },
+  },
   maintenance: {
     preferences,
     preferencesError: '',

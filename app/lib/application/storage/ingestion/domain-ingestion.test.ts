@@ -1,4 +1,13 @@
-import { existsSync, readdirSync, renameSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { bindingName, saveBindings, testBinding } from '../../../../../test/support/store/bindings.js';
@@ -19,7 +28,8 @@ import {
 import { device } from '../../../../../test/support/store/records.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import { eventsRepository } from '../../../repositories/events/events-sqlite.js';
-import { readDomain } from '../../../repositories/storage/index.js';
+import { domainFile, readDomain } from '../../../repositories/storage/index.js';
+import { replaceDamagedStores } from '../../../repositories/storage/upgrade/replacement.js';
 import { createDomainIngestion } from './domain-ingestion.js';
 
 function account(now?: () => number) {
@@ -59,6 +69,25 @@ test('a commit is stored once, placed in its conversation and then removed', asy
   expect(await startIngestion()({ statePath, device, partition })).toMatchObject({
     relationship_revision: first.relationship_revision,
   });
+});
+
+test('relationships that were damaged are derived again', async () => {
+  const { statePath, pass } = account();
+  saveBindings(statePath, [testBinding(0)]);
+  await pass();
+  writeCommit(statePath, 1, receivedTask('a'));
+  await pass();
+  const found = () => {
+    const tables = ['relationships', 'artifacts', 'timeline_entries'] as const;
+    const rows = tables.map((table) => readDomain(statePath, 'relations', table, device));
+    return JSON.stringify(rows).replace(/"(observed_at|record_revision)":\d+/g, '');
+  };
+  const before = found();
+  truncateSync(domainFile(statePath, 'relations'), 5000);
+  replaceDamagedStores(statePath);
+  expect(found()).toBe('[[],[],[]]');
+  await startIngestion()({ statePath, device, partition });
+  expect(found()).toBe(before);
 });
 
 test('a new process goes on where the last one was', async () => {

@@ -17,9 +17,15 @@ function account() {
   return { root, statePath };
 }
 
+function failures() {
+  const found: [string, string][] = [];
+  return { found, failed: (path: string, { message }: Error) => void found.push([path, message]) };
+}
+
 test('another process finds what this one would, while this one goes on', async () => {
   const { root, statePath } = account();
-  const { migrate } = createAccountMigration({ fork, worker: await script(), damaged: () => expect.unreachable() });
+  const { found, failed } = failures();
+  const { migrate } = createAccountMigration({ fork, worker: await script(), failed });
   let turns = 0;
   const turning = setInterval(() => turns++, 1);
   await migrate(root, { applicationVersion: '1.0.0' });
@@ -27,36 +33,44 @@ test('another process finds what this one would, while this one goes on', async 
   expect(turns).toBeGreaterThan(10);
 
   domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM conversations'));
-  await expect(migrate(root)).rejects.toThrow('domain_reference_missing');
+  await migrate(root);
   truncateSync(domainFile(statePath, 'events'), 5000);
-  await expect(migrate(root)).rejects.toThrow('SQLITE_CORRUPT');
-  await expect(migrate(temporaryFolder())).resolves.toBeUndefined();
+  await migrate(root);
+  await migrate(temporaryFolder());
+  expect(found).toEqual([
+    [statePath, 'domain_reference_missing'],
+    [statePath, 'SQLITE_CORRUPT'],
+  ]);
 });
 
 test('after a clean end the stores open at once, and what is wrong with them is found later', async () => {
   const { root, statePath } = account();
-  const options = { applicationVersion: '1.0.0' };
   const worker = await script();
   const start = () => {
-    let found: unknown;
-    const damaged = (error: unknown) => void (found = error);
-    const { migrate, stop } = createAccountMigration({ fork, worker, damaged });
+    const { found, failed } = failures();
+    const { migrate, stop } = createAccountMigration({ fork, worker, failed });
     onTestFinished(stop);
-    return { migrate, found: () => found };
+    return { found, migrate: (version = '1.0.0') => migrate(root, { applicationVersion: version }) };
   };
   domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM conversations'));
   noteCleanEnd(root, '1.0.0');
-  const { migrate, found } = start();
-  await migrate(root, options);
-  await expect.poll(found).toMatchObject({ message: 'domain_reference_missing' });
+  const damage = [statePath, 'domain_reference_missing'];
+  const first = start();
+  await first.migrate();
+  expect(first.found).toEqual([]);
+  await expect.poll(() => first.found).toEqual([damage]);
 
-  const code = 'domain_reference_missing';
-  await expect(migrate(root, options), 'The note holds once.').rejects.toThrow(code);
+  await first.migrate();
+  expect(first.found, 'The note holds once.').toEqual([damage, damage]);
   noteCleanEnd(root, '1.0.0');
-  await expect(start().migrate(root, { applicationVersion: '1.0.1' })).rejects.toThrow(code);
+  const updated = start();
+  await updated.migrate('1.0.1');
+  expect(updated.found).toEqual([damage]);
   noteCleanEnd(root, '1.0.0');
   domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM agents'));
-  await expect(start().migrate(root, options), 'Somebody wrote to it since.').rejects.toThrow(code);
+  const changed = start();
+  await changed.migrate();
+  expect(changed.found, 'Somebody wrote to it since.').toEqual([damage]);
 });
 
 test('it ends with the application, even while it waits for a store', async () => {
@@ -64,7 +78,7 @@ test('it ends with the application, even while it waits for a store', async () =
   const worker = await script();
   const gate = openDomainFile(domainFile(statePath, 'coordination-lock'));
   gate.exec('BEGIN IMMEDIATE');
-  const { migrate, stop } = createAccountMigration({ fork, worker, damaged: () => {} });
+  const { migrate, stop } = createAccountMigration({ fork, worker, failed: () => {} });
   const stopped = migrate(root);
   stop();
   await expect(stopped).rejects.toThrow('storage_migration_failed');

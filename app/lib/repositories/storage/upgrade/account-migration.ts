@@ -7,32 +7,34 @@ interface Dependencies {
   fork: typeof fork;
   /** The path of `worker.ts` beside this module, or of what it was bundled into. */
   worker: string;
-  /** A store that was opened quickly turned out to be damaged. */
-  damaged: (error: Failure) => void;
+  /** The account's stores can't be used. It may turn out when they were opened already. */
+  failed: (statePath: string, error: Failure) => void;
 }
 
-export type WorkerMessage = { opened: true } | { percent: number } | { error: string | null };
+/** `replace-damaged` is for the stores of one account. */
+export type Order = 'verify-first' | 'open-first' | 'replace-damaged';
+
+export type WorkerMessage =
+  { opened: true } | { percent: number } | { failed: string; error: string } | { error: string | null };
 
 /**
  * `migrateAccountDomains` in a process of its own: reading every record takes minutes for a long history,
  * and the window has to answer meanwhile. After a clean end the stores are opened first, and read then.
  */
-export function createAccountMigration({ fork, worker, damaged }: Dependencies) {
+export function createAccountMigration({ fork, worker, failed }: Dependencies) {
   let child: ChildProcess | undefined;
   let percent: number | null = null;
 
-  async function migrate(root: string, { applicationVersion = '' } = {}): Promise<void> {
-    const openFirst = takeCleanEnd(root, applicationVersion);
-    if (accountStores(root).length === 0) return;
-    const order = openFirst ? 'open-first' : 'verify-first';
-    const running = fork(worker, [root, applicationVersion, String(process.pid), order]);
+  async function run(order: Order, place: string, applicationVersion = ''): Promise<void> {
+    const running = fork(worker, [order, place, applicationVersion, String(process.pid)]);
     child = running;
     let opened = false;
     try {
       await new Promise<void>((resolve, reject) => {
-        let answer: { error: string | null } | undefined;
+        let error: string | null = 'storage_migration_failed';
         running.on('message', (message: WorkerMessage) => {
-          if ('error' in message) answer = message;
+          if ('failed' in message) failed(message.failed, new Failure(message.error));
+          else if ('error' in message) ({ error } = message);
           else if ('percent' in message) percent = opened ? null : message.percent;
           else {
             opened = true;
@@ -42,10 +44,8 @@ export function createAccountMigration({ fork, worker, damaged }: Dependencies) 
         running.once('error', reject);
         running.once('close', () => {
           if (child === running) child = undefined;
-          const error = answer ? answer.error : 'storage_migration_failed';
           if (error === null) resolve();
-          else if (!opened) reject(new Failure(error));
-          else if (answer) damaged(new Failure(error));
+          else reject(new Failure(error));
         });
       });
     } finally {
@@ -54,7 +54,12 @@ export function createAccountMigration({ fork, worker, damaged }: Dependencies) 
   }
 
   return {
-    migrate,
+    async migrate(root: string, { applicationVersion = '' } = {}): Promise<void> {
+      const order = takeCleanEnd(root, applicationVersion) ? 'open-first' : 'verify-first';
+      if (accountStores(root).length > 0) await run(order, root, applicationVersion);
+    },
+    /** Nobody may be at work in the account's stores. */
+    replaceDamaged: (statePath: string) => run('replace-damaged', statePath),
     /** How much of the stores has been read while the start waits for it. */
     percent: () => percent,
     /** Safe at any moment: the next start carries on. */

@@ -129,7 +129,7 @@ function backUp(db: Database, domain: Domain, file: string): BackupEntry {
   };
 }
 
-function initialize(db: Database, domain: Domain, namespace_id: string): void {
+export function initialize(db: Database, domain: Domain, namespace_id: string): void {
   createDomainSchema(db, domain);
   db.prepare('INSERT INTO domain_identity VALUES (?)').run(namespace_id);
 }

@@ -89,7 +89,7 @@ function bringUpToDate(context: GateContext, files: Record<Domain, Database>, op
 }
 
 /** A clearing that was stopped holds up no reader. */
-function unfinishedJobs(control: Database): string[] {
+export function unfinishedJobs(control: Database): string[] {
   const open = `SELECT id FROM operations WHERE json_extract(payload, '$.phase') IS NOT 'complete'
     AND json_extract(payload, '$.kind') IS NOT 'clear_history' ORDER BY rowid`;
   return statement<[], string>(control, open).pluck().all();

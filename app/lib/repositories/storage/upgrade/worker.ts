@@ -6,11 +6,12 @@ import { domains } from '../../../storage-migrations/sqlite/index.js';
 import { accountStores, migrateAccountDomains, openAccountDomains } from '../accounts.js';
 import { domainFile } from '../files.js';
 import type { Progress } from '../gate-context.js';
-import type { WorkerMessage } from './account-migration.js';
+import type { Order, WorkerMessage } from './account-migration.js';
+import { replaceDamagedStores } from './replacement.js';
 
 /* The script of the process that `createAccountMigration` starts. */
 
-const [root = '', applicationVersion = '', owner, order] = process.argv.slice(2);
+const [order, place = '', applicationVersion = '', owner] = process.argv.slice(2) as [Order, ...string[]];
 
 // The work below never lets this thread look up, so another one notices when the application is gone:
 // without an owner, this process would keep the next start waiting at the gate.
@@ -23,7 +24,7 @@ const sizeOf = (file: string) => (existsSync(file) ? statSync(file).size : 0);
 
 /** Over all files, by their sizes. */
 function createProgress() {
-  const sizes = accountStores(root).flatMap((statePath) =>
+  const sizes = accountStores(place).flatMap((statePath) =>
     domains.map((domain) => sizeOf(domainFile(statePath, domain))),
   );
   const total = sizes.reduce((sum, size) => sum + size, 0);
@@ -42,13 +43,19 @@ function goOnBehind() {
   setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
 }
 
+// The engine's own texts aren't codes.
+const codeIn = (error: unknown) => systemCode(error) ?? codeOf(error);
+const failed = (statePath: string, error: unknown) => send({ failed: statePath, error: codeIn(error) });
+
 let error: string | null = null;
 try {
-  const options = { applicationVersion, onProgress: createProgress() };
-  if (order === 'open-first') openAccountDomains(root, goOnBehind, options);
-  else migrateAccountDomains(root, options);
+  if (order === 'replace-damaged') replaceDamagedStores(place);
+  else {
+    const options = { applicationVersion, onProgress: createProgress() };
+    if (order === 'open-first') openAccountDomains(place, failed, goOnBehind, options);
+    else migrateAccountDomains(place, failed, options);
+  }
 } catch (failure) {
-  // The engine's own texts aren't codes.
-  error = systemCode(failure) ?? codeOf(failure);
+  error = codeIn(failure);
 }
 send({ error }, () => process.exit());

@@ -1,0 +1,72 @@
+import type { Database } from 'better-sqlite3';
+import application from '../../../../../package.json' with { type: 'json' };
+import { Failure, systemCode } from '../../../contracts/failure.js';
+import { domainCompatibility, domains, stepsUpTo, type Domain } from '../../../storage-migrations/sqlite/index.js';
+import { openCoordination, versionOf } from '../coordination.js';
+import { domainFile } from '../files.js';
+import { isCorrupt, openDomainFile, setDatabaseAside, transaction } from '../sqlite.js';
+import { initialize } from './baseline.js';
+import { verifyLayout } from './layout.js';
+import { recordStep } from './ledger.js';
+import { unfinishedJobs } from './pass.js';
+import { verifyDB } from './verify.js';
+
+/**
+ * Sets an account's damaged databases aside and puts new ones in their place. Nobody else may be at work in them.
+ * The relations refer to the others, and are derived from them and the bindings: they always begin anew.
+ */
+export function replaceDamagedStores(statePath: string): void {
+  const file = (name: string) => domainFile(statePath, name);
+  const [events, agents] = [file('events'), file('agents')].map((path) => inSound(path, nameOfStore));
+  // Without their common name the others would be refused, although nothing is wrong with them.
+  const name = events === agents ? events : undefined;
+  const goesOn = (control: Database) => {
+    const own = control.prepare<[], string>('SELECT namespace_id FROM identity').pluck().get();
+    const sound = control.pragma('integrity_check', { simple: true }) === 'ok';
+    return sound && own === (name ?? own) && unfinishedJobs(control).length === 0;
+  };
+  if (inSound(file('coordination-lock'), versionOf) === undefined) setDatabaseAside(file('coordination-lock'));
+  if (!inSound(file('coordination'), goesOn)) setDatabaseAside(file('coordination'));
+  const { control, namespace_id } = openCoordination(file('coordination'), name);
+  control.close();
+
+  for (const domain of domains) {
+    const verify = (db: Database) => {
+      verifyLayout(db, domain, versionOf(db), namespace_id);
+      verifyDB(db, domain, namespace_id);
+      return true;
+    };
+    if (domain !== 'relations' && inSound(file(domain), verify)) continue;
+    setDatabaseAside(file(domain));
+    create(file(domain), domain, namespace_id);
+  }
+}
+
+/** Undefined when the database is damaged. A full disk and the like are no reason to give it up. */
+function inSound<Result>(file: string, read: (db: Database) => Result): Result | undefined {
+  let db: Database | undefined;
+  try {
+    db = openDomainFile(file);
+    return read(db);
+  } catch (error) {
+    // The last one: a table is missing.
+    if (error instanceof Failure || isCorrupt(error) || systemCode(error) === 'SQLITE_ERROR') return undefined;
+    throw error;
+  } finally {
+    db?.close();
+  }
+}
+
+const nameOfStore = (db: Database) => db.prepare<[], string>('SELECT namespace_id FROM domain_identity').pluck().get();
+
+function create(file: string, domain: Domain, namespace_id: string): void {
+  const db = openDomainFile(file);
+  transaction(db, () => {
+    initialize(db, domain, namespace_id);
+    for (const step of stepsUpTo(domain, domainCompatibility[domain].write_version)) {
+      step.apply?.(db);
+      recordStep(db, { ...step, from_version: versionOf(db) }, application.version);
+    }
+  });
+  db.close();
+}
