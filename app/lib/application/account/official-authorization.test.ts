@@ -1,3 +1,5 @@
+import { execFile, execFileSync } from 'node:child_process';
+import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startService } from '../../../../service/server.js';
 import { heldClock } from '../../../../test/support/clock.js';
@@ -78,6 +80,29 @@ test('the browser comes back with the right state once, and the account is conne
   await expect.poll(() => shown).toHaveBeenCalledOnce();
   expect(changed).toHaveBeenCalledOnce();
   await expect(fetch(target)).rejects.toThrow();
+});
+
+const asStranger = `
+  process.setuid(65534);
+  const [host, port, path, end] = process.argv.slice(1);
+  const socket = require('node:net').connect(port, host).on('error', () => {}).resume();
+  socket.write('GET ' + path + ' HTTP/1.1\\r\\nhost: localhost\\r\\n\\r\\n', () => socket[end]?.());`;
+
+test.runIf(process.platform === 'linux' && process.getuid!() === 0).each([
+  ['waits for the answer', '127.0.0.1', ''],
+  ['calls by IPv6', '::ffff:127.0.0.1', ''],
+  ['hangs up before anybody looks', '127.0.0.1', 'destroy'],
+  ['leaves no trace in the system', '127.0.0.1', 'resetAndDestroy'],
+])('another user of this computer who %s can’t come back in place of this one', async (_name, host, end) => {
+  const { login, callback } = await setUp();
+  await login.execute();
+  const target = await callback();
+  const { port, pathname, search } = new URL(target);
+  const call = ['-e', asStranger, host, port, pathname + search, end];
+  // The listener sees those that hang up only when they are gone.
+  if (end) execFileSync(process.execPath, call);
+  else await promisify(execFile)(process.execPath, call);
+  expect((await fetch(target)).status).toBe(200);
 });
 
 test('starting over gives up the page that waited', async () => {

@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
+import { isFromStranger } from '../tcp-table.js';
 import { authorizationResultPage, authorizationSuccessPage, type ResultStatus } from './authorization-result.js';
 
 export interface AuthorizationProof {
@@ -83,7 +84,8 @@ export function createAuthorizationListener({ connected, log, openApp = () => fa
     async listen(handler: CallbackHandler): Promise<number> {
       server.on('request', (request, response) => {
         answering.add(request.socket);
-        void (async () => handler(read(request)))()
+        // Whoever sees the page's address in the list of processes could open it first.
+        void (async () => ((await isFromStranger(request.socket)) ? invalid : handler(read(request))))()
           .catch(() => invalid)
           .then(({ status, locale }) => {
             const success = status === 'logged-in' || status === 'browser-checked';

@@ -1,7 +1,8 @@
-import { readdir, readFile, readlink } from 'node:fs/promises';
+import { readdir, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemCode } from '../../contracts/failure.js';
 import type { RunCommand } from '../commands.js';
+import { tcpTable } from '../tcp-table.js';
 
 interface System {
   run: RunCommand;
@@ -24,31 +25,19 @@ export async function listensLocally({ run, env }: System, pid: number, port: nu
   return listensAccordingToKernel(pid, port);
 }
 
-/** 127.0.0.1, ::1, 127.0.0.1 within IPv6, and all addresses of both kinds, as Linux lists them. */
-const localAddresses = new Set([
-  '0100007F',
-  `${'0'.repeat(24)}01000000`,
-  `${'0'.repeat(16)}FFFF00000100007F`,
-  '0'.repeat(8),
-  '0'.repeat(32),
-]);
+/** 127.0.0.1, ::1, and all addresses of both kinds, as Linux lists them. */
+const localAddresses = new Set(['0100007F', `${'0'.repeat(24)}01000000`, '0'.repeat(8), '0'.repeat(32)]);
 const listening = '0A';
 
 async function listensAccordingToKernel(pid: number, port: number): Promise<boolean> {
-  const folder = join('/proc', String(pid));
-  const files = await readdir(join(folder, 'fd'));
-  const open = await Promise.all(files.map((file) => readlink(join(folder, 'fd', file)).catch(() => '')));
-  const tables = await Promise.all(
-    ['tcp', 'tcp6'].map((name) => readFile(join(folder, 'net', name), 'utf8').catch(() => '')),
-  );
-  return tables
-    .flatMap((table) => table.split('\n').slice(1))
-    .map((line) => line.trim().split(/\s+/))
-    .some(([, local = '', , state, , , , , , inode]) => {
-      const [address = '', hexPort = ''] = local.split(':');
-      const mine = state === listening && parseInt(hexPort, 16) === port && open.includes(`socket:[${inode}]`);
-      return mine && localAddresses.has(address);
-    });
+  const folder = join('/proc', String(pid), 'fd');
+  const files = await readdir(folder);
+  const open = await Promise.all(files.map((file) => readlink(join(folder, file)).catch(() => '')));
+  return (await tcpTable(pid)).some(({ local, state, inode }) => {
+    const [address = '', hexPort = ''] = local.split(':');
+    const mine = state === listening && parseInt(hexPort, 16) === port && open.includes(`socket:[${inode}]`);
+    return mine && localAddresses.has(address);
+  });
 }
 
 export async function commandOf({ run, env }: System, pid: number): Promise<string> {

@@ -1,0 +1,51 @@
+import { readFile } from 'node:fs/promises';
+import type { Socket } from 'node:net';
+
+/** One end of a connection, or a listener, as Linux lists it. */
+interface Entry {
+  /** Address and port, as hexadecimal digits. IPv4 within IPv6 looks like IPv4. */
+  local: string;
+  remote: string;
+  state: string;
+  uid: number;
+  /** "0" when no process holds it any more. */
+  inode: string;
+}
+
+/** What a process sees. Nothing where the system has no such table, or doesn't show it. */
+export async function tcpTable(pid: number | 'self'): Promise<Entry[]> {
+  const read = (name: string) => readFile(`/proc/${pid}/net/${name}`, 'utf8').catch(() => '');
+  const tables = await Promise.all(['tcp', 'tcp6'].map(read));
+  return tables.flatMap((table) => table.split('\n').slice(1, -1)).map(entryOf);
+}
+
+function entryOf(line: string): Entry {
+  const fields = line
+    .replaceAll(/\b0{16}FFFF0{4}/g, '')
+    .trim()
+    .split(/\s+/);
+  const [, local = '', remote = '', state = '', , , , uid, , inode = ''] = fields;
+  return { local, remote, state, uid: Number(uid), inode };
+}
+
+const established = '01';
+
+/**
+ * Whether another user of this computer calls, over IPv4. Whoever has hung up counts as one, since nobody can tell any
+ * more who it was. Root doesn't: some systems hand on the browser's calls as root.
+ */
+export async function isFromStranger(socket: Socket): Promise<boolean> {
+  const own = endOf(socket.localAddress, socket.localPort);
+  const other = endOf(socket.remoteAddress, socket.remotePort);
+  const caller = (await tcpTable('self')).find(({ local, remote }) => local === other && remote === own);
+  if (caller) return caller.inode === '0' || ![0, process.getuid!()].includes(caller.uid);
+  // A browser outside a virtual machine isn't listed either, but it is still connected.
+  const table = await tcpTable('self');
+  const here = table.find(({ local, remote }) => local === own && remote === other);
+  return table.length > 0 && here?.state !== established;
+}
+
+function endOf(address = '', port = 0): string {
+  const bytes = Buffer.from(address.split('.').map(Number)).reverse();
+  return `${bytes.toString('hex')}:${port.toString(16).padStart(4, '0')}`.toUpperCase();
+}
