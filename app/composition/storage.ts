@@ -13,7 +13,7 @@ import {
 } from '../lib/application/storage/storage-recovery.js';
 import type { FullStatus, RuntimeRow } from '../lib/contracts/desktop-status.js';
 import type { DomainContext } from '../lib/contracts/domain-context.js';
-import type { Failure } from '../lib/contracts/failure.js';
+import { codeOf, type Failure } from '../lib/contracts/failure.js';
 import type { OperationLifecycle } from '../lib/contracts/operations.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
 import type { StorageTrouble } from '../lib/contracts/storage/recovery.js';
@@ -36,6 +36,7 @@ import {
   clearStoredHistory,
   createAccountMigration,
   domainFile,
+  finishAccountClearings,
   noteCleanEnd,
 } from '../lib/repositories/storage/index.js';
 import type { Accounts } from './account.js';
@@ -116,6 +117,10 @@ export function composeStorage(needs: Dependencies) {
         throw failure;
       }
       opened = true;
+      // A long history takes a while, and nobody has to wait for it.
+      finishAccountClearings(places.root()).catch(
+        (error: unknown) => void log('data-domains', '后台任务未完成', { task: 'clear-history', error: codeOf(error) }),
+      );
     },
     loadAccount: async () => ground.quitRequested() || accounts.account.load(),
     clearCredentialError: () => accounts.account.clearReadError(),

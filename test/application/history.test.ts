@@ -2,9 +2,13 @@ import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { eventsRepository } from '../../app/lib/repositories/events/events-sqlite.js';
+import { readDomain, unfinishedClearings } from '../../app/lib/repositories/storage/index.js';
 import { localService } from '../support/account.js';
 import { readStoredProfile, startApplication } from '../support/application.js';
-import { eventRecord } from '../support/store/records.js';
+import { fillStore } from '../support/store/history.js';
+import { device, eventRecord } from '../support/store/records.js';
+import { bundle, ended, start } from '../support/store/run.js';
+import { temporaryFolder } from '../support/temporary.js';
 
 test('a computer with a new identity still shows its history', async () => {
   const service = await localService();
@@ -21,4 +25,16 @@ test('a computer with a new identity still shows its history', async () => {
   await second.tavirn.api('/api/v1/connections/notion/authorize', {});
   await expect.poll(() => readStoredProfile(second)).not.toMatchObject({ deviceId });
   await expect.poll(() => second.tavirn.api('/api/v1/events')).toMatchObject({ total: 1 });
+});
+
+test('a clearing that a crash cut off is finished at the next start, also when nobody is signed in to the account', async () => {
+  const dataFolder = temporaryFolder();
+  const statePath = join(dataFolder, 'spaces', 'a'.repeat(64), 'bridge.json.state');
+  fillStore(statePath, ['one', 'two']);
+  const script = await bundle('process.ts', temporaryFolder());
+  await ended(start(script, { statePath, work: 'clear', dieAtPhase: 'planned' }));
+
+  await startApplication({ service: await localService(), dataFolder });
+  await expect.poll(() => unfinishedClearings(statePath)).toEqual([]);
+  expect(readDomain(statePath, 'events', 'events', device)).toEqual([]);
 });

@@ -2,6 +2,7 @@ import { readdirSync, lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemCode } from '../../contracts/failure.js';
 import { isHex } from '../../domain/ids.js';
+import { finishClearings } from './clear-history.js';
 import type { GateOptions } from './gate-context.js';
 import { withDomainStorage } from './gate.js';
 import { openForVerification } from './snapshot.js';
@@ -39,6 +40,11 @@ function each(statePaths: string[], run: (statePath: string) => unknown, failed:
       failed(statePath, error);
     }
   }
+}
+
+/** Also for accounts that nobody signs in to any more. One that fails keeps none of the others waiting. */
+export async function finishAccountClearings(root: string): Promise<void> {
+  await Promise.all(accountStores(root).map(finishClearings));
 }
 
 export function accountStores(root: string): string[] {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
 import { canonicalText } from '../../domain/facts.js';
+import { createSerialQueue } from '../../domain/serial-queue.js';
 import { createPace } from '../../host/pace.js';
 import { deleteHistory } from './clear-thread.js';
 import { storeJob, type Job } from './coordination.js';
@@ -19,6 +20,9 @@ interface ClearJob extends Job {
 
 type Progress = Pick<GateOptions, 'onProgress'>;
 
+/** One at a time: a second one would also clear what is stored as soon as the first is through. */
+const clearings = createSerialQueue();
+
 /**
  * Removes the device's stored events for good, while everything else goes on.
  * What a full disk or a crash has stopped is left to `finishClearings`.
@@ -31,13 +35,14 @@ export async function clearStoredHistory(statePath: string, device: string, prog
     storeJob(control, planned);
     return planned;
   });
-  await carryOut(statePath, job, progress);
+  await clearings.add(() => carryOut(statePath, job, progress));
 }
 
 /** To be called before anything new is stored: it would be cleared as well. */
-export async function finishClearings(statePath: string): Promise<void> {
-  for (const job of unfinishedClearings(statePath)) await carryOut(statePath, job);
-}
+export const finishClearings = (statePath: string): Promise<void> =>
+  clearings.add(async () => {
+    for (const job of unfinishedClearings(statePath)) await carryOut(statePath, job);
+  });
 
 export const unfinishedClearings = (statePath: string): ClearJob[] =>
   withDomainStorage(statePath, ({ control }) => {

@@ -4,7 +4,7 @@ export { advance, domainDB, get, meta, put, readDomain, rows } from './domain-db
 export { domainFile } from './files.js';
 export { eventIsHidden, keepStoresOpen, withDomainStorage } from './gate.js';
 export type { GateContext, GateOptions, Progress } from './gate-context.js';
-export { migrateAccountDomains, migrateDomains } from './accounts.js';
+export { finishAccountClearings, migrateAccountDomains, migrateDomains } from './accounts.js';
 export { deletion, inSlices, portionEnd, receiptDeletion } from './slices.js';
 export type { Portion } from './slices.js';
 export { readSnapshot } from './snapshot.js';

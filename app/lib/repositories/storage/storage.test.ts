@@ -253,6 +253,19 @@ test('a clearing that fails says why, holds up no reader, and is finished later'
   expect(unfinishedClearings(statePath)).toEqual([]);
 });
 
+test('what is stored after a clearing stays, although somebody else was about to finish it', async () => {
+  const statePath = filledStore();
+  let finishing: Promise<void> | undefined;
+  await clearStoredHistory(statePath, device, {
+    onProgress({ phase }) {
+      if (phase === 'events_cleared') finishing = finishClearings(statePath);
+    },
+  });
+  domainDB(statePath, 'events', (db) => put(db, 'events', device, eventRecord('later')));
+  await finishing;
+  expect(readDomain(statePath, 'events', 'events', device)).toHaveLength(1);
+});
+
 test('every account with stores is checked, nothing else below "spaces"', () => {
   const root = temporaryFolder();
   const failures: unknown[] = [];
