@@ -2,6 +2,7 @@ import { lstatSync, readdirSync } from 'node:fs';
 import SQLite, { type Database } from 'better-sqlite3';
 import { historyFolder } from '../../app/lib/host/events/journal-files.js';
 import { domainFile, withDomainStorage, type Domain } from '../../app/lib/repositories/storage/index.js';
+import { lasting } from '../../app/lib/repositories/storage/sqlite.js';
 import { partition, sha256 } from '../../test/support/store/journal.js';
 import { device } from '../../test/support/store/records.js';
 
@@ -12,7 +13,7 @@ export const gateEntry = (statePath: string) => withDomainStorage(statePath, () 
 /** A copy of one stored event under another device, written row by row. Everything goes when it is closed. */
 export function rawWrites(statePath: string) {
   const db = new SQLite(domainFile(statePath, 'events'));
-  db.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
+  db.exec(`${lasting}; PRAGMA foreign_keys = ON`);
   const clean = () => {
     for (const table of ['events', 'metadata', 'source_progress'])
       db.exec(`DELETE FROM ${table} WHERE device = 'floor'`);

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import SQLite from 'better-sqlite3';
 import { clearStoredHistory, domainFile } from '../../app/lib/repositories/storage/index.js';
 import { openForVerification } from '../../app/lib/repositories/storage/snapshot.js';
+import { lasting } from '../../app/lib/repositories/storage/sqlite.js';
 import { saveBindings, testBinding } from '../../test/support/store/bindings.js';
 import { startIngestion } from '../../test/support/store/ingestion.js';
 import { partition, receivedTask, sha256, writeCommit } from '../../test/support/store/journal.js';
@@ -36,7 +37,7 @@ export async function measureClearing(history: string, blocks: number[]): Promis
   const bare = await withFolder(history, (statePath) =>
     timed(() => {
       const db = new SQLite(domainFile(statePath, 'events'));
-      db.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
+      db.exec(`${lasting}; PRAGMA foreign_keys = ON`);
       db.exec('DELETE FROM event_commit_receipts; DELETE FROM events');
       db.close();
     }),

@@ -43,6 +43,12 @@ test('a signal is stored once and stays as it came', () => {
   ]);
 });
 
+test('what was acknowledged outlives a power cut, also on a Mac', () => {
+  const settings = ['synchronous', 'fullfsync'];
+  const extra = 3;
+  expect(withInbox(file, (db) => settings.map((name) => db.pragma(name, { simple: true })))).toEqual([extra, 1]);
+});
+
 test('one bad item keeps its whole page out', () => {
   const many = Array.from({ length: 21 }, (_, index) => githubComment(index));
   for (const page of [many, [githubComment(1), null], {}]) {

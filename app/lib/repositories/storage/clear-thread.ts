@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createRequire } from 'node:module';
 import { Worker } from 'node:worker_threads';
 import { domainFile } from './files.js';
+import { lasting } from './sqlite.js';
 
 const script = `
   const { parentPort, workerData } = require('node:worker_threads');
@@ -10,7 +11,7 @@ const script = `
   function open(file) {
     const db = require(engine)(file, { timeout: 5000 });
     // Whatever happens, no entry may outlast its event. The log stays short: there may be hardly any room.
-    db.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON; PRAGMA wal_autocheckpoint = 2000');
+    db.exec('${lasting}; PRAGMA foreign_keys = ON; PRAGMA wal_autocheckpoint = 2000');
     return db;
   }
 

@@ -4,6 +4,12 @@ import SQLite, { type Database, type Statement } from 'better-sqlite3';
 import { Failure, systemCode } from '../../contracts/failure.js';
 
 /**
+ * What was committed outlives a power cut. Without EXTRA a rollback journal that was removed may come back and undo it,
+ * and without "fullfsync" a Mac leaves it in the disk's own memory.
+ */
+export const lasting = 'PRAGMA synchronous = EXTRA; PRAGMA fullfsync = ON';
+
+/**
  * Opens a database file, creating it where it is missing. The caller closes the connection.
  *
  * An existing file is never opened except by SQLite: closing any other descriptor of it
@@ -16,7 +22,7 @@ export function openDomainFile(file: string): Database {
   const db = new SQLite(file, { timeout: 5000 });
   try {
     // Whoever commits writes a full log back: the shorter it is, the shorter everything else has to wait.
-    db.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON; PRAGMA wal_autocheckpoint = 500');
+    db.exec(`${lasting}; PRAGMA foreign_keys = ON; PRAGMA wal_autocheckpoint = 500`);
   } catch (error) {
     db.close();
     throw error;
