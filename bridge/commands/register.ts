@@ -6,7 +6,7 @@ import { writeResults } from '../desktop/results.js';
 import { openStore } from '../store/store.js';
 
 /** Notes which conversation made a pull request, as agents told it before there were bindings. */
-export function command(args: string[], file: string): void {
+export async function command(args: string[], file: string): Promise<void> {
   const text = { type: 'string' } as const;
   const options = { repo: text, pr: text, session: text, agent: text, 'head-sha': text };
   const { repo = '', pr = '', session, agent, 'head-sha': head_sha } = parseArgs({ args, options }).values;
@@ -17,6 +17,6 @@ export function command(args: string[], file: string): void {
   const db = openStore(assignment);
   const link = JSON.stringify({ session, agent, head_sha });
   statement(db, 'INSERT OR REPLACE INTO link VALUES (?, ?)').run(`${repo}#${pr}`, link);
-  writeResults(db, assignment.statePath);
+  await writeResults(db, assignment.statePath);
   db.close();
 }

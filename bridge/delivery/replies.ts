@@ -41,5 +41,5 @@ export async function writeManifest(
     page_id,
     property_id,
   };
-  await atomicJSON(`${manifestsFolder(statePath)}/${id}.json`, manifest, { durable: true });
+  await atomicJSON(`${manifestsFolder(statePath)}/${id}.json`, manifest);
 }

@@ -1,10 +1,13 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { onTestFinished, expect, test } from 'vitest';
+import { noticesFolder } from '../../app/lib/host/events/journal-files.js';
 import { eventsRepository } from '../../app/lib/repositories/events/events-sqlite.js';
 import { deliveringAccount } from '../../test/support/bridge/delivering-account.js';
+import { watchFlushes } from '../../test/support/flushes.js';
 import { startIngestion } from '../../test/support/store/ingestion.js';
 import { readAssignment } from '../configuration.js';
 import { createIntake } from '../delivery/intake.js';
+import { dueNotices } from '../reminders/due.js';
 import { openWorkplace } from '../workplace.js';
 
 /** The Bridge's books beside the desktop's ingestion of what they publish. */
@@ -83,4 +86,20 @@ test('one task that makes no sense holds back no other', async () => {
   const ids = [{}, origin.id] as string[];
   intake.take(ids.map((binding_id, id) => ({ id: String(id), payload: { object, message, binding_id } })));
   expect(await capture()).toEqual(['pending', 'pending']);
+});
+
+test('a power cut takes nothing of what is struck from the books', async () => {
+  const { account, ledger, outbox, intake } = books();
+  const { object, origin } = account.bind(7);
+  const notices = noticesFolder(account.statePath, account.partition);
+  mkdirSync(notices, { recursive: true });
+  const policy = { version: 1, enabled: true, scope: 'all', targets: [{ id: 'a'.repeat(64), enabled: true }] };
+  writeFileSync(`${notices}/policy.json`, JSON.stringify(policy), { mode: 0o600 });
+  const taken = await watchFlushes(account.folder);
+  const message = JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', body: 'Why?' });
+  intake.take([{ id: 'a', payload: { object, message, binding_id: origin.id, binding_version: 1 } }]);
+  ledger.close(ledger.openBatches()[0]!.id, { action: 'ack', error: '' });
+  await outbox.idle();
+  expect(await dueNotices(notices)).toHaveLength(1);
+  expect(taken()).toEqual([]);
 });

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, open, rename, rm, utimes } from 'node:fs/promises';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import type { ReplyReceipt } from '../../app/lib/contracts/bridge.js';
@@ -74,11 +74,12 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignals }
     if (records.length) await syncFolder(feedFolder(statePath, partition));
     // Only a task's latest state counts there.
     await inLanes(lanes, new Map(records.map((entry) => [entry.subject, entry])).values(), history);
+    if (records.length) await syncFolder(historyFolder(statePath, partition));
     for (const { subject } of of('closed-receipt')) await closeReceipt(subject);
     for (const { subject } of of('run')) await rm(runFolder(assignment, subject), { recursive: true, force: true });
     await inLanes(lanes, of('notice'), note);
     if (of('batches').length) await atomicJSON(queueFile(statePath, partition), openBatches(db));
-    if (of('results').length) writeResults(db, statePath);
+    if (of('results').length) await writeResults(db, statePath);
     const signals = of('signal').map(({ subject: id, content: status }) => ({ id, status }));
     if (signals.length) settleSignals(signals);
   }
@@ -102,7 +103,7 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignals }
     if (!existsSync(`${manifestsFolder(statePath)}/${batch}.json`)) return;
     const receipt: ReplyReceipt = { version: 1, batch_id: batch, complete: true, operations: {}, completed_at: now() };
     try {
-      await atomicJSON(`${receiptsFolder(statePath)}/${batch}.json`, receipt, { durable: true, createOnly: true });
+      await atomicJSON(`${receiptsFolder(statePath)}/${batch}.json`, receipt, { createOnly: true });
     } catch (error) {
       if (systemCode(error) !== 'EEXIST') throw error;
     }
@@ -138,11 +139,11 @@ async function publish(file: string, text: string, time: number): Promise<void> 
   const handle = await open(unfinished, 'w', 0o600);
   try {
     await handle.writeFile(text);
+    await handle.utimes(time / 1000, time / 1000);
     await handle.sync();
   } finally {
     await handle.close();
   }
-  await utimes(unfinished, time / 1000, time / 1000);
   await rename(unfinished, file);
 }
 

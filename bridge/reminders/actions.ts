@@ -41,7 +41,7 @@ async function resolve({ dir, event, target, outcome }: Input): Promise<void> {
   const results = { retry: 'pending', ack: 'sent', fail: 'failed' };
   const error = outcome === 'fail' ? 'notification_confirmed_not_sent' : '';
   Object.assign(delivery, { status: results[outcome], error, updated: Math.floor(Date.now() / 1000) });
-  await atomicJSON(`${dir}/${event}.json`, notice, { durable: true });
+  await atomicJSON(`${dir}/${event}.json`, notice);
   if (outcome === 'retry') await markDue(dir, event);
 }
 

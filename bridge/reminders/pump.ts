@@ -32,7 +32,7 @@ export async function pump({ folder, credentials, stopped, origin }: Dependencie
   async function deliver(notice: ReminderNotice): Promise<boolean> {
     const write = async (delivery: Delivery, status: string, error = '') => {
       Object.assign(delivery, { status, error, updated: Math.floor(Date.now() / 1000) });
-      await atomicJSON(`${folder}/${notice.key}.json`, notice, { durable: true });
+      await atomicJSON(`${folder}/${notice.key}.json`, notice);
     };
     for (const delivery of notice.deliveries) {
       // Its sender ended in the middle.

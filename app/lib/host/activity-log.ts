@@ -126,7 +126,7 @@ async function dropOldLines(file: string, since: number): Promise<void> {
   if (text === content) return;
   const clean = `${file}.clean`;
   try {
-    await writeFile(clean, text, { mode: 0o600 });
+    await writeFile(clean, text, { mode: 0o600, flush: true });
     await rename(clean, file);
   } finally {
     await rm(clean, { force: true });

@@ -5,13 +5,14 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { chanceTest } from '../../../test/support/chance.js';
+import { watchFlushes } from '../../../test/support/flushes.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
-import { atomicJSON } from './files.js';
+import { atomicJSON, syncFolder } from './files.js';
 
 const endlessWriter = `
   import { atomicJSON } from ${JSON.stringify(new URL('./files.ts', import.meta.url).href)};
   for (let version = 0; ; version++) {
-    await atomicJSON(process.argv[1], Array(20000).fill(version), { durable: version % 2 === 1 });
+    await atomicJSON(process.argv[1], Array(20000).fill(version));
   }`;
 
 chanceTest('a reader sees whole versions, also when the writer is killed', async (chance) => {
@@ -51,7 +52,19 @@ test('a write that is called off or comes second leaves nothing behind', async (
   };
   await expect(atomicJSON(file, 'second', { beforePublish })).rejects.toThrow('account_changed');
   await expect(atomicJSON(file, 'second', { createOnly: true })).rejects.toMatchObject({ code: 'EEXIST' });
-  await atomicJSON(join(folder, 'new.json'), 'new', { createOnly: true, durable: true });
+  await atomicJSON(join(folder, 'new.json'), 'new', { createOnly: true });
   expect(readFileSync(file, 'utf8')).toBe('"first"');
   expect(readdirSync(folder).sort()).toEqual(['new.json', 'state.json']);
 });
+
+test('a power cut takes either the new content or nothing', async () => {
+  const folder = temporaryFolder();
+  const taken = await watchFlushes(folder);
+  const beforePublish = () => expect(taken()).toEqual([expect.stringMatching(/^state\.json\.\w+\.tmp is gone$/)]);
+  await atomicJSON(join(folder, 'state.json'), 'new', { beforePublish });
+  expect(taken()).toEqual([]);
+});
+
+test.runIf(process.platform === 'linux')('a folder that its system never flushes is no failure', () =>
+  syncFolder('/proc'),
+);

@@ -46,7 +46,7 @@ export function createVault({ dataFolder, keyring = createKeyring(), report }: D
     const freshName = `data-${randomBytes(8).toString('hex')}`;
     const kept = await keyring.store(freshName, fresh);
     if (!kept?.equals(fresh)) throw new Failure('system_keychain_unavailable');
-    await atomicJSON(file, { version: 1, key: freshName }, { durable: true });
+    await atomicJSON(file, { version: 1, key: freshName });
     return fresh;
   }
 

@@ -80,7 +80,7 @@ export function createMaintenanceReactions(deps: ReactionDependencies) {
   return {
     changed(status: ServiceStatus, previous: ServiceStatus): void {
       writes
-        .add(() => atomicJSON(deps.cacheFile(), { ...status, origin: deps.origin }, { durable: true }))
+        .add(() => atomicJSON(deps.cacheFile(), { ...status, origin: deps.origin }))
         .catch(() => void log('runtime', '维护状态缓存写入失败'));
       if (deps.active() && previous.phase !== 'maintenance') {
         deps.cancelAuthorization();

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { watchFlushes } from '../../../../test/support/flushes.js';
 import { loopback } from '../../../../test/support/loopback.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { createPluginRegistry } from '../../clients/openclaw/plugin-registry.js';
@@ -134,6 +135,7 @@ test('an unreachable registry, or a preview sold as a release, is a failure and 
 test('an update replaces the plugin and keeps what the installation added', async () => {
   const { packages, manifest, live, at } = await computer('0.1.8', '0.1.8', { latest: { version: '0.2.0' } });
   writeFileSync(join(live, 'notes.txt'), 'mine');
+  const taken = await watchFlushes(at());
   const { candidate } = await packages.check(manifest, '0.3.0');
   const release = await packages.stage(manifest, '0.3.0', candidate);
   expect(release).toBe(at('releases', '0.2.0'));
@@ -144,6 +146,7 @@ test('an update replaces the plugin and keeps what the installation added', asyn
   await expect(packages.apply(manifest, release, '0.3.0', switched)).rejects.toThrow('another account');
   expect(await packages.installedVersion(manifest)).toBe('0.1.8');
   const updated = await packages.apply(manifest, release, '0.3.0', () => {});
+  expect(taken()).toEqual([]);
   expect(updated.pluginVersion).toBe('0.2.0');
   expect(await packages.installedVersion(updated)).toBe('0.2.0');
   expect(readdirSync(live).sort()).toEqual([...sources, 'package.json', 'connection.json', 'notes.txt'].sort());

@@ -1,11 +1,11 @@
-import { constants } from 'node:fs';
-import { chmod, copyFile, readFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { Failure, systemCode } from '../../contracts/failure.js';
+import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import type { Profile, ProfileView } from '../../contracts/profile.js';
 import { systemTimers, type TimerHandle, type Timers } from '../../contracts/time.js';
-import { atomicJSON } from '../files.js';
+import { atomicFile, atomicJSON } from '../files.js';
 import { assertSecureStorage, openJSON, sealJSON, type SecureEnvelope, type SecureStorage } from '../secure-storage.js';
 import { migrateAccountStorage } from './account-storage.js';
 import { createLocalCredentials } from './local-credentials.js';
@@ -39,14 +39,11 @@ export function createAccountFiles({
   const available = () => assertSecureStorage(secureStorage, platform);
 
   async function read(): Promise<{ profile: Profile; rewrite: boolean }> {
-    const envelope = JSON.parse(await readFile(file(), 'utf8')) as SecureEnvelope | null;
+    const text = await readFile(file(), 'utf8');
+    const envelope = JSON.parse(text) as SecureEnvelope | null;
     if (envelope?.version !== 1 && envelope?.version !== 2) throw new Failure('unsupported_data_version');
     const { value, sealAgain } = await openUnlessCancelled(envelope);
-    if (envelope.version === 1) {
-      const backup = `${file()}.v1.backup`;
-      await copyFile(file(), backup);
-      await chmod(backup, 0o600);
-    }
+    if (envelope.version === 1) await atomicFile(`${file()}.v1.backup`, text);
     return { profile: value as Profile, rewrite: sealAgain || envelope.version === 1 };
   }
 
@@ -83,15 +80,12 @@ export function createAccountFiles({
     async persist(profile: ProfileView, guard?: () => void): Promise<void> {
       await available();
       const envelope = await sealJSON(secureStorage, 2, profile);
-      await atomicJSON(file(), envelope, { durable: true, beforePublish: guard });
+      await atomicJSON(file(), envelope, { beforePublish: guard });
     },
     /** Keeps the first copy only. */
     async backupSelf(): Promise<void> {
-      try {
-        await copyFile(file(), `${file()}.self.backup`, constants.COPYFILE_EXCL);
-      } catch (error) {
-        if (systemCode(error) !== 'EEXIST') throw error;
-      }
+      const backup = `${file()}.self.backup`;
+      if (!existsSync(backup)) await atomicFile(backup, await readFile(file()));
     },
     migrate: (profile: ProfileView, accountId: string) => migrateAccountStorage(root(), profile, accountId),
     reset,

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { watchFlushes } from '../../../../test/support/flushes.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import { accountFolder } from '../../domain/account/account-scope.js';
@@ -29,7 +30,9 @@ test('a move that was cut short can be repeated, although the log went on in the
   const { root, source, destination, migrate } = prepared();
   const blocking = sourceStateFile(root, owned, 'reference');
   symlinkSync('nowhere', blocking);
+  const taken = await watchFlushes(dirname(destination));
   await expect(migrate()).rejects.toThrow('account_storage_conflict');
+  expect(taken()).toEqual([]);
   expect(readdirSync(destination).sort()).toEqual(['bridge.json', 'logs']);
 
   rmSync(blocking);

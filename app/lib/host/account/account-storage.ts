@@ -1,8 +1,9 @@
 import { lstat, readdir, rename } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import type { ProfileView } from '../../contracts/profile.js';
 import { accountFolder } from '../../domain/account/account-scope.js';
-import { unlessMissing } from '../files.js';
+import { syncFolder, unlessMissing } from '../files.js';
 import { sourceStateFile } from '../sources/source-state.js';
 
 /**
@@ -21,6 +22,7 @@ export async function migrateAccountStorage(root: string, profile: ProfileView, 
   if ((await present(source, 'folder')) && !(moved && (await holdsOnlyLogs(source)))) {
     if (moved) throw new Failure('account_storage_conflict');
     await rename(source, destination);
+    await syncFolder(dirname(destination));
   }
   for (const kind of ['local', 'reference'] as const) {
     const from = sourceStateFile(root, profile, kind);

@@ -85,7 +85,7 @@ export function createDeviceRouteStore({ root, secureStorage, log, now = Date.no
     const { baseURL, spaceId, accountId } = profile;
     const { version, encrypted } = await sealJSON(secureStorage, 1, identity);
     const file: RouteFile = { version, baseURL, spaceId, accountId, ...(pending && { pending }), encrypted };
-    await atomicJSON(join(accountFolder(root(), profile), fileName), file, { durable: true });
+    await atomicJSON(join(accountFolder(root(), profile), fileName), file);
   }
 
   /** Kept before the service hears of it: after a lost answer the same identity binds again. */

@@ -45,11 +45,11 @@ export function createLocalCredentials({ root, secureStorage, available, log }: 
   const credentialsFile = (account: AccountKey) => join(accountFolder(root(), account), 'saved-connection.json');
 
   async function remember(profile: ProfileView, { credentials = true } = {}): Promise<void> {
-    await atomicJSON(settingsFile(profile), { version: 1, ...pick(profile, settings) }, { durable: true });
+    await atomicJSON(settingsFile(profile), { version: 1, ...pick(profile, settings) });
     if (!credentials) return;
     await available();
     const kept = pick(profile, ['baseURL', 'spaceId', 'accountId', ...platforms]);
-    await atomicJSON(credentialsFile(profile), await sealJSON(secureStorage, 1, kept), { durable: true });
+    await atomicJSON(credentialsFile(profile), await sealJSON(secureStorage, 1, kept));
   }
 
   async function restore(baseURL: string, spaceId: string, accountId?: string): Promise<Partial<Profile>> {

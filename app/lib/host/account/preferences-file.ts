@@ -57,6 +57,6 @@ export interface PreferencesStorage {
 
 export const createPreferencesStorage = (file: () => string): PreferencesStorage => ({
   read: () => readPreferences(file()),
-  write: (preferences) => atomicJSON(file(), { version: 1, preferences }, { durable: true }),
+  write: (preferences) => atomicJSON(file(), { version: 1, preferences }),
   exists: () => preferencesExist(file()),
 });

@@ -48,11 +48,7 @@ export function createSetupReset({ root, openClawDirectory, clearHistoryView, cl
     }
 
     await removePluginConnection(profile.integration?.installationId);
-    await atomicJSON(
-      join(folder, 'local-connection.json'),
-      { version: 1, ...freshConnection(profile) },
-      { durable: true },
-    );
+    await atomicJSON(join(folder, 'local-connection.json'), { version: 1, ...freshConnection(profile) });
     for (const name of await readdir(folder)) {
       if (name === 'saved-connection.json' || name.startsWith('saved-connection.json.')) await rm(join(folder, name));
     }

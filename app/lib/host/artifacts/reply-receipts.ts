@@ -69,7 +69,7 @@ export async function replyReceipt(request: ReceiptRequest): Promise<ReplyReceip
   async function save(): Promise<void> {
     const file = `${receiptsFolder(statePath)}/${batch_id as string}.json`;
     try {
-      await atomicJSON(file, receipt, { durable: true, createOnly: stored === null, beforePublish: assertCurrent });
+      await atomicJSON(file, receipt, { createOnly: stored === null, beforePublish: assertCurrent });
     } catch (error) {
       // The Bridge found meanwhile that the batch wasn't delivered, and closed it.
       if (stored === null && systemCode(error) === 'EEXIST') throw new Failure('reply_receipt_closed');

@@ -1,10 +1,8 @@
-import { copyFile, mkdir } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import type { StoredRules } from '../../contracts/openclaw/rules.js';
 import { parseJSON } from '../../domain/json.js';
 import { defaultRules, validateRules } from '../../domain/openclaw/collaboration-rules.js';
-import { atomicFile, readIfPresent, setAside, unlessMissing } from '../files.js';
+import { atomicFile, readIfPresent, setAside } from '../files.js';
 
 const backupOf = (file: string) => `${file}.backup`;
 
@@ -26,12 +24,12 @@ export async function readRules(file: string): Promise<StoredRules> {
 async function replaceDamaged(file: string): Promise<void> {
   const backup = await readIfPresent(backupOf(file));
   await setAside(file);
-  if (backup !== null && parseJSON(backup) !== undefined) await atomicFile(file, backup, { durable: true });
+  if (backup !== null && parseJSON(backup) !== undefined) await atomicFile(file, backup);
 }
 
 /** Keeps the former file beside it. */
 export async function writeRules(file: string, data: StoredRules): Promise<void> {
-  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  await unlessMissing(copyFile(file, backupOf(file)));
-  await atomicFile(file, JSON.stringify(data), { durable: true });
+  const former = await readIfPresent(file);
+  if (former !== null) await atomicFile(backupOf(file), former);
+  await atomicFile(file, JSON.stringify(data));
 }

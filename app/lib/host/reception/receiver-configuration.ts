@@ -23,7 +23,7 @@ export function createReceiverConfigurationHost({ file, node, helper }: Dependen
     manifestPath,
     async persistManifest(instance: Instance, guard: () => void): Promise<void> {
       guard();
-      await atomicJSON(manifestPath(instance), instance, { durable: true, beforePublish: guard });
+      await atomicJSON(manifestPath(instance), instance, { beforePublish: guard });
     },
     /** Gives the path that it wrote. */
     async persist(value: BridgeConfiguration, guard: () => void): Promise<string> {

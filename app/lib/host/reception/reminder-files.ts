@@ -27,8 +27,7 @@ const noticeName = /^([0-9a-f]{64})\.json$/;
 /** The reminder folder of one account and device. The Bridge reads the policy there, and writes the notices. */
 export function createReminderFiles({ encrypt, decrypt }: Dependencies) {
   const rememberedPolicy = createFileMemory<ReminderPolicy | null>();
-  const writePolicy = (folder: string, policy: ReminderPolicy) =>
-    atomicJSON(policyFile(folder), policy, { durable: true });
+  const writePolicy = (folder: string, policy: ReminderPolicy) => atomicJSON(policyFile(folder), policy);
 
   return {
     readPolicy(folder: string): ReminderPolicy | null {
@@ -65,7 +64,7 @@ export function createReminderFiles({ encrypt, decrypt }: Dependencies) {
       // Copied to another target or folder, it would send in somebody else's name.
       const sealed = await encrypt(JSON.stringify({ id: target.id, dir: folder, credential }));
       const content = { version: 1, encrypted: Buffer.from(sealed).toString('base64') };
-      await atomicJSON(credentialFile(folder, target), content, { durable: true });
+      await atomicJSON(credentialFile(folder, target), content);
     },
     async deleteCredential(folder: string, target: ReminderTarget): Promise<void> {
       try {

@@ -48,7 +48,7 @@ export function createSourceState({ file, secureStorage, available, invalidVersi
     },
     async save(owner: SourceOwner, value: unknown): Promise<void> {
       await available();
-      await atomicJSON(file(owner), await sealJSON(secureStorage, 1, value), { durable: true });
+      await atomicJSON(file(owner), await sealJSON(secureStorage, 1, value));
     },
   };
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Release } from '../../../../../service/agents/openclaw/index.js';
 import { startOpenClaw } from '../../../../../test/support/agents/agents.js';
+import { watchFlushes } from '../../../../../test/support/flushes.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import type { IntegrationRecord } from '../../../contracts/profile.js';
 import { CommandError, runCommand, type RunCommand } from '../../commands.js';
@@ -106,7 +107,9 @@ test('a failed update leaves the old copy, byte for byte', async () => {
   expect(contents(folder)).toEqual(before);
   expect(existsSync(`${folder}.previous`)).toBe(false);
 
+  const taken = await watchFlushes(join(folder, '..'));
   const updated = await install(record, { existingOnly: true });
+  expect(taken()).toEqual([]);
   expect(updated).toMatchObject({ reloadRequired: false, runtimeGeneration: 2 });
   expect(existsSync(join(folder, 'skills/tavirn-feedback'))).toBe(false);
   expect(existsSync(`${folder}.previous`)).toBe(true);

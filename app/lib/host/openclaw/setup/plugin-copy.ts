@@ -1,7 +1,7 @@
 import { cp, lstat, mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure, systemCode } from '../../../contracts/failure.js';
-import { atomicJSON, unlessMissing } from '../../files.js';
+import { atomicJSON, publishFolder, syncTree, unlessMissing } from '../../files.js';
 import { readRegularJSON, type PluginConnection } from './plugin-plan.js';
 
 const connectionFile = (folder: string) => join(folder, 'connection.json');
@@ -43,7 +43,7 @@ export async function backUpPlugin(folder: string, report: () => void): Promise<
   const partial = `${backupOf(folder)}.partial`;
   await rm(partial, { recursive: true, force: true });
   await cp(folder, partial, { recursive: true, verbatimSymlinks: true });
-  await rename(partial, backupOf(folder));
+  await publishFolder(partial, backupOf(folder));
   return true;
 }
 
@@ -62,6 +62,7 @@ export async function copyPlugin(source: string, folder: string): Promise<void> 
   // Older releases brought it along.
   await rm(join(folder, 'skills', 'tavirn-feedback'), { recursive: true, force: true });
   await cp(source, folder, { recursive: true });
+  await syncTree(folder);
 }
 
 /** The installation has proved that it runs, so its predecessor can go. */

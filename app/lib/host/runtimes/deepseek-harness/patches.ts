@@ -49,7 +49,7 @@ export async function addToPatches(profile: string): Promise<void> {
   const found = readNativeFile(file);
   const text = withPlugin(found?.text ?? '');
   if (text === found?.text) return;
-  await atomicFile(file, text, { durable: true, beforePublish: () => assertUnchanged(file, found) });
+  await atomicFile(file, text, { beforePublish: () => assertUnchanged(file, found) });
   if (found) await chmod(file, found.mode);
 }
 

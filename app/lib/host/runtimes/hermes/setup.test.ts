@@ -3,6 +3,7 @@ import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } f
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { hermesInstallation, hermesPlugin, openToOthers } from '../../../../../test/support/agents/installations.js';
+import { watchFlushes } from '../../../../../test/support/flushes.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import { readPrivate } from '../protocol/private-files.js';
@@ -28,7 +29,11 @@ function release(version: string): string {
 }
 
 test('an installation is found again by a repair, an added connection, and after the data folder was deleted', async () => {
+  const plugins = join(home, 'plugins');
+  mkdirSync(plugins);
+  const taken = await watchFlushes(plugins);
   const first = await install();
+  expect(taken()).toEqual([]);
   expect(first).toMatchObject({ runtime: 'hermes', profile: 'default', version: '1.4.2', host: 'cli/gateway' });
   expect(JSON.parse(readFileSync(join(home, 'config.yaml'), 'utf8'))).toEqual({
     plugins: { enabled: ['tavirn-origin'] },

@@ -1,4 +1,4 @@
-import { lstat, mkdir, mkdtemp, realpath, rename, rm } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, realpath, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { Failure } from '../../../contracts/failure.js';
@@ -6,7 +6,7 @@ import type { Manifest } from '../../../contracts/profile.js';
 import type { RuntimeConnectionConfig } from '../../../contracts/runtimes/installation.js';
 import { agents } from '../../../domain/runtimes/agents.js';
 import { supportsVersion } from '../../../domain/version.js';
-import { unlessMissing } from '../../files.js';
+import { publishFolder, unlessMissing } from '../../files.js';
 import { readConfig } from '../protocol/connection.js';
 import { readPrivate, writePrivate } from '../protocol/private-files.js';
 import type { RunAgentCommand } from '../runtime-host.js';
@@ -142,7 +142,7 @@ async function placePlugin(source: string, pluginPath: string, config: RuntimeCo
   try {
     await copyPrivately(source, staging, pluginFiles);
     await writePrivate(join(staging, 'connection.json'), config);
-    await rename(staging, pluginPath);
+    await publishFolder(staging, pluginPath);
   } finally {
     await rm(staging, { recursive: true, force: true });
   }

@@ -32,7 +32,7 @@ export async function readPrivate<Value = any>(file: string): Promise<Value> {
 
 /** Writes exactly the compact JSON text: who undoes a change compares the file with it. */
 export const writePrivate = (file: string, value: unknown, options: { createOnly?: boolean } = {}): Promise<void> =>
-  atomicFile(file, JSON.stringify(value), { durable: true, ...options });
+  atomicFile(file, JSON.stringify(value), options);
 
 const lockPatience = 1500;
 /** A process that was killed leaves its lock behind. */

@@ -66,7 +66,7 @@ export function assertUnchanged(path: string, before: NativeFile | null): void {
 export async function replaceNativeFile(path: string, before: NativeFile | null, settings: NativeSettings) {
   const text = JSON.stringify(settings);
   await removeUnfinished(path);
-  await atomicFile(path, text, { durable: true, beforePublish: () => assertUnchanged(path, before) });
+  await atomicFile(path, text, { beforePublish: () => assertUnchanged(path, before) });
   return text;
 }
 
@@ -91,6 +91,6 @@ export async function restoreNativeFile(path: string, before: NativeFile | null,
   const publish = () => {
     if (!stillOurs()) throw changed();
   };
-  await atomicFile(path, before.text, { durable: true, beforePublish: publish });
+  await atomicFile(path, before.text, { beforePublish: publish });
   await chmod(path, before.mode);
 }

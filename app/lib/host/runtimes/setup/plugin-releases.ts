@@ -11,7 +11,7 @@ import {
   type PluginPackage,
 } from '../../../domain/runtimes/plugin-packages.js';
 import { isNewer, isVersion } from '../../../domain/version.js';
-import { unlessMissing } from '../../files.js';
+import { publishFolder, syncFolder, syncTree, unlessMissing } from '../../files.js';
 import { readRegularFile } from '../../openclaw/setup/plugin-plan.js';
 import { readPrivate } from '../protocol/private-files.js';
 import { copyPrivately } from './installation.js';
@@ -108,7 +108,7 @@ export function createPluginReleases({ shipped }: Dependencies) {
     const { version, artifacts } = await readPlan(source, of, desktopVersion);
     const folder = join(folderOf(manifest), version);
     try {
-      await rename(source, folder);
+      await publishFolder(source, folder);
     } catch (error) {
       if (!['EEXIST', 'ENOTEMPTY'].includes(systemCode(error) ?? '')) throw error;
       await rm(source, { recursive: true, force: true });
@@ -150,6 +150,7 @@ export function createPluginReleases({ shipped }: Dependencies) {
       for (const name of namesOwner ? [...kept, 'connection.json'] : kept) {
         await cp(join(live, name), join(renewed, name), { recursive: true, verbatimSymlinks: true });
       }
+      await syncTree(renewed);
       assertCurrent();
       await rename(live, original);
       try {
@@ -160,6 +161,7 @@ export function createPluginReleases({ shipped }: Dependencies) {
         stranded = false;
         throw error;
       }
+      await syncFolder(dirname(live));
     } finally {
       if (!stranded) await rm(staging, { recursive: true, force: true });
     }

@@ -1,5 +1,6 @@
 """Which conversation is speaking, and the private files in which the desktop reads about it."""
 
+import fcntl
 import hashlib
 import json
 import os
@@ -63,15 +64,23 @@ def write_private(path, value):
         with open(handle, "w", encoding="utf-8") as file:
             json.dump(value, file, ensure_ascii=False, separators=(",", ":"))
             file.flush()
-            os.fsync(handle)
+            flush(handle)
         os.replace(temporary, path)
     finally:
         temporary.unlink(missing_ok=True)
     folder = os.open(path.parent, os.O_RDONLY)
     try:
-        os.fsync(folder)
+        flush(folder)
     finally:
         os.close(folder)
+
+
+def flush(handle):
+    try:
+        # On a Mac, fsync leaves it in the disk's own memory.
+        fcntl.fcntl(handle, fcntl.F_FULLFSYNC)
+    except (AttributeError, OSError):
+        os.fsync(handle)
 
 
 def make_folders(path):
