@@ -1,12 +1,15 @@
 import { createConnection, type Socket } from 'node:net';
+import { findOwnSocket } from '../../own-socket.js';
 
 /** Milliseconds. Who is at work reads a moment later, and some systems take a long message only piece by piece. */
 const [patience, longest] = [1000, 10_000];
 
-/** Nothing when nobody listens there. */
+/** Nothing when nobody of this user's listens there. */
 function connect(inbox: string, limit: number): Promise<Socket | undefined> {
+  const place = findOwnSocket(inbox);
+  if (!place) return Promise.resolve(undefined);
   return new Promise((resolve) => {
-    const socket = createConnection(inbox);
+    const socket = createConnection(place);
     const late = setTimeout(() => socket.destroy(), limit);
     socket.on('connect', () => resolve(socket)).on('error', () => {});
     socket.on('close', () => {

@@ -6,6 +6,7 @@ import type { Manifest } from '../../../contracts/profile.js';
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { CommandError } from '../../commands.js';
 import { unlessMissing } from '../../files.js';
+import { findOwnSocket } from '../../own-socket.js';
 import type { RunAgentCommand } from '../runtime-host.js';
 
 /** The app server of a Codex home, through which running conversations are reached. It belongs to Codex. */
@@ -94,8 +95,9 @@ export async function ensureCodexControlSocket(manifest: Manifest, kind: string,
       throw denied ? new Failure('codex_daemon_permission_denied', { cause: error }) : error;
     });
     if (entry && !entry.isSocket()) throw local();
+    const place = entry && findOwnSocket(codexSocket!);
     // One that was killed leaves its socket behind.
-    return entry !== null && !(await isDeserted(codexSocket!));
+    return place ? !(await isDeserted(place)) : false;
   }
 
   if (await exists()) return;

@@ -6,6 +6,7 @@ import type {
   RuntimeConnectionConfig,
   SessionRecord,
 } from '../../../contracts/runtimes/installation.js';
+import { findOwnSocket } from '../../own-socket.js';
 import type { RoadNeeds } from '../agent.js';
 import { findConversation } from '../driver/conversation.js';
 import { quietStart } from '../driver/executions.js';
@@ -28,7 +29,8 @@ export function createHostedRoad({ now, wait }: Pick<RoadNeeds, 'now' | 'wait'>)
     fields: object = {},
   ): Promise<HostAnswer> {
     const endpoint = join(manifest.root!, hostKey ? `host-${hostKey}.json` : 'host.json');
-    const { socket } = await readPrivate<{ socket: string }>(endpoint).catch(isClosed);
+    const named = await readPrivate<{ socket: string }>(endpoint).catch(isClosed);
+    const socket = findOwnSocket(named.socket) ?? isClosed();
     const config = { ...manifest, version: 1, socket } as RuntimeConnectionConfig;
     return localRequest(config, `/${action}`, { context, ...fields }, action === 'check' ? checkLimit : limit).catch(
       isClosed,
@@ -74,7 +76,7 @@ export function createHostedRoad({ now, wait }: Pick<RoadNeeds, 'now' | 'wait'>)
 }
 
 /** Nobody answers: the runtime, or the window with that project, isn't there. */
-function isClosed(cause: unknown): never {
+function isClosed(cause?: unknown): never {
   const answered = cause instanceof Failure && codeOf(cause) !== 'runtime_request_timeout';
   throw answered ? cause : new Failure('original_session_unavailable', { cause });
 }
