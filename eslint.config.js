@@ -7,6 +7,11 @@ import ts from 'typescript-eslint';
 const outside = ['composition', 'bridge', 'window-bridge', 'window', 'service'];
 const inside = ['application', 'repositories', 'clients', 'host', 'infrastructure', 'storage-migrations'];
 
+const readline = {
+  regex: '^node:readline',
+  message: 'From Node.js 24 on it also ends lines within the texts of JSON: take linesOf.',
+};
+
 /** Imports point inwards: domain ← repositories, clients, host ← application ← composition root. */
 const layers = [
   layer('app/lib/domain', [...inside, 'shell', ...outside]),
@@ -44,7 +49,7 @@ function restrict(folder, regex, message) {
   return {
     files: [`${folder}/**/*.{ts,mjs,vue}`],
     ignores: ['**/*.test.ts'],
-    rules: { 'no-restricted-imports': ['error', { patterns: [{ regex, message }] }] },
+    rules: { 'no-restricted-imports': ['error', { patterns: [{ regex, message }, readline] }] },
   };
 }
 

@@ -1,9 +1,9 @@
 import { fstatSync } from 'node:fs';
 import { Socket } from 'node:net';
-import { createInterface } from 'node:readline';
 import type { ResolutionAnswer, ResolutionRequest } from '../../app/lib/contracts/bridge.js';
 import { codeOf, Failure, isCode } from '../../app/lib/contracts/failure.js';
 import { parseJSON } from '../../app/lib/domain/json.js';
+import { linesOf } from '../../app/lib/host/lines.js';
 
 interface Dependencies {
   /** Settles a request, or fails with the code for the answer. */
@@ -28,7 +28,7 @@ export function openDesktopChannel({ settle, closed }: Dependencies, descriptor 
     if (request.action === 'review-wake') return;
     socket.write(`${JSON.stringify({ request: request.request, error } satisfies ResolutionAnswer)}\n`);
   }
-  createInterface({ input: socket }).on('line', (line) => void answer(line));
+  linesOf(socket).on('data', (line: string) => void answer(line));
 }
 
 /** Without the desktop's pipe the number may belong to something of Node's own. */

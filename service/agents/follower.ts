@@ -1,4 +1,4 @@
-import { createInterface } from 'node:readline';
+import { linesOf } from '../../app/lib/host/lines.js';
 import { followScript, postThrough, type Scenario } from './script.js';
 
 /**
@@ -7,8 +7,7 @@ import { followScript, postThrough, type Scenario } from './script.js';
  */
 // Its agent has ended.
 process.stdout.on('error', () => process.exit());
-const input = createInterface({ input: process.stdin });
-const lines = input[Symbol.asyncIterator]();
+const lines = linesOf(process.stdin)[Symbol.asyncIterator]();
 const hear = async () => JSON.parse((await lines.next()).value as string);
 const say = (value: object) => process.stdout.write(`${JSON.stringify(value)}\n`);
 
@@ -23,4 +22,4 @@ const steps = await followScript(script, message, {
   post: (reply) => postThrough(service, reply),
 });
 say({ steps });
-input.close();
+process.stdin.destroy();

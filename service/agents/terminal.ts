@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { createInterface } from 'node:readline';
+import { linesOf } from '../../app/lib/host/lines.js';
 import { end, ownEnvironment } from './processes.js';
 import type { Turn } from './script.js';
 
@@ -14,7 +14,7 @@ interface Options {
 export async function openTerminal<Answer = Turn>(launcher: string, { args = [], cwd, env }: Options) {
   const environment = { ...ownEnvironment(), ...env };
   const child = spawn(launcher, args, { cwd, env: environment, stdio: ['pipe', 'pipe', 'inherit'] });
-  const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
+  const lines = linesOf(child.stdout)[Symbol.asyncIterator]();
   const next = async () => JSON.parse((await lines.next()).value as string);
   const { id } = (await next()) as { id: string };
   return {

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { createInterface } from 'node:readline';
+import { linesOf } from '../../app/lib/host/lines.js';
 import { end } from './processes.js';
 
 export interface ToolServerSettings {
@@ -15,7 +15,7 @@ export async function startToolServer({ command, args = [], env }: ToolServerSet
   let calls = 0;
   child.on('error', failAll).on('exit', failAll);
   child.stdin.on('error', () => {});
-  createInterface({ input: child.stdout }).on('line', (line) => {
+  linesOf(child.stdout).on('data', (line: string) => {
     const answer = JSON.parse(line) as { id: number };
     waiting.get(answer.id)?.(answer);
     waiting.delete(answer.id);

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
+import { linesOf } from '../../app/lib/host/lines.js';
 import { startDesktop } from '../../scripts/desktop.mjs';
 
 /** A private Linux desktop whose tray, notifications, settings and power events the test plays. */
@@ -17,7 +17,7 @@ export async function startScriptedDesktop() {
   const waiting: { done(value: any): void; failed(error: Error): void }[] = [];
   const events: { tray?: string; notice?: { title: string; body: string } }[] = [];
   await new Promise<void>((started) => {
-    createInterface({ input: services.stdout }).on('line', (line) => {
+    linesOf(services.stdout).on('data', (line: string) => {
       const message = JSON.parse(line) as {
         done?: unknown;
         failure?: string;

@@ -1,7 +1,7 @@
-import { createInterface } from 'node:readline';
 import { codeOf, Failure } from '../../lib/contracts/failure.js';
 import type { Tool } from '../../lib/contracts/runtimes/installation.js';
 import { parseJSON } from '../../lib/domain/json.js';
+import { linesOf } from '../../lib/host/lines.js';
 import { agentProcesses } from '../../lib/host/runtimes/protocol/processes.js';
 import { callTool, readConfig, toolArguments } from './binding.js';
 import { version } from './package.json';
@@ -53,10 +53,10 @@ export function serveTools(configFile: string): void {
     return { id, result: await methods[method]!(params ?? {}) };
   }
 
-  const input = createInterface({ input: process.stdin });
+  const input = linesOf(process.stdin);
   // Its agent has gone, and a call may take a while yet.
-  input.on('close', () => process.exit());
-  input.on('line', (line) => {
+  input.on('end', () => process.exit());
+  input.on('data', (line: string) => {
     const message = parseJSON(line) as Message | null | undefined;
     // Notifications want no answer.
     if (message?.id === undefined || message.method === undefined) return;

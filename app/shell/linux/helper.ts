@@ -1,8 +1,8 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { Failure } from '../../lib/contracts/failure.js';
 import { parseJSON } from '../../lib/domain/json.js';
+import { linesOf } from '../../lib/host/lines.js';
 
 interface Dependencies {
   /** The command line of the helper program. */
@@ -43,7 +43,7 @@ export function createHelper(deps: Dependencies) {
     });
     child = started;
     started.stdin!.on('error', () => {});
-    createInterface({ input: started.stdio[3] as Readable }).on('line', hear);
+    linesOf(started.stdio[3] as Readable).on('data', hear);
     started.on('error', () => ended(started));
     started.on('exit', () => ended(started));
   }

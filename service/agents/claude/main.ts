@@ -1,9 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
-import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
+import { linesOf } from '../../../app/lib/host/lines.js';
 import { readJSON } from '../files.js';
 import { files, openConversation } from './conversation.js';
 
@@ -59,7 +59,7 @@ async function converse() {
     return line ? conversation.say(line, mentionedIn(line)) : conversation.letIn();
   }
   const answers: Promise<void>[] = [];
-  for await (const line of createInterface({ input: process.stdin })) {
+  for await (const line of linesOf(process.stdin)) {
     answers.push(answer(line).then((made) => console.log(JSON.stringify(made ?? null))));
   }
   await Promise.all(answers);

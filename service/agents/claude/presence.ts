@@ -2,8 +2,8 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { parseJSON } from '../../../app/lib/domain/json.js';
+import { linesOf } from '../../../app/lib/host/lines.js';
 
 type Status = 'idle' | 'busy' | 'waiting';
 
@@ -20,7 +20,7 @@ export async function appear(folder: string, sessionId: string, hear: (message: 
 
   /** It never answers, and passes over whatever it doesn't take. */
   const server = createServer((socket) => {
-    createInterface({ input: socket.on('error', () => {}) }).on('line', (line) => {
+    linesOf(socket.on('error', () => {})).on('data', (line: string) => {
       const { type, session_id, message } = parseJSON(line) ?? {};
       if (type === 'user' && session_id === sessionId) hear(message.content);
     });

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { connect } from 'node:net';
-import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
+import { linesOf } from '../../../app/lib/host/lines.js';
 import { openCodexControl } from '../../../app/lib/host/runtimes/codex/control.js';
 import { createSerialQueue } from '../../../app/lib/domain/serial-queue.js';
 import { change, readJSON } from '../files.js';
@@ -76,7 +76,7 @@ async function addServer(name: string, given: string[]) {
 async function converse() {
   const { id, say, end } = args.includes('--no-daemon') ? await holdThread() : await joinAppServer();
   console.log(JSON.stringify({ id }));
-  for await (const line of createInterface({ input: process.stdin })) console.log(JSON.stringify(await say(line)));
+  for await (const line of linesOf(process.stdin)) console.log(JSON.stringify(await say(line)));
   await end();
 }
 

@@ -4,8 +4,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { pathToFileURL } from 'node:url';
+import { linesOf } from '../../../app/lib/host/lines.js';
 import { readJSON } from '../files.js';
 import type { Reference } from '../reference.js';
 import type { Turn } from '../script.js';
@@ -117,7 +117,7 @@ async function run(kind: 'web' | 'desktop') {
     '/archive': () => archived.add(agent.id),
     '/close': () => agents.close(agent.id),
   };
-  for await (const line of createInterface({ input: process.stdin })) {
+  for await (const line of linesOf(process.stdin)) {
     if (commands[line]) {
       commands[line]();
       say({ id: agent.id });

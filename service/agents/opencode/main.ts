@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { pathToFileURL } from 'node:url';
+import { linesOf } from '../../../app/lib/host/lines.js';
 import { readJSON } from '../files.js';
 import type { Reference } from '../reference.js';
 import { followScript, postThrough, type Turn } from '../script.js';
@@ -152,7 +152,7 @@ async function run() {
   const projects = [await openProject(process.cwd())];
   let id = projects[0]!.begin();
   say({ id });
-  for await (const line of createInterface({ input: process.stdin })) {
+  for await (const line of linesOf(process.stdin)) {
     const [command, folder = ''] = line.split(' ');
     if (command === '/project') projects.unshift(await openProject(folder));
     if (['/project', '/new', '/subtask'].includes(command!)) {

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { createInterface } from 'node:readline';
 import type { Duplex } from 'node:stream';
 import type { ResolutionAnswer, ResolutionRequest } from '../../contracts/bridge.js';
 import { Failure } from '../../contracts/failure.js';
 import { systemTimers, type Timers } from '../../contracts/time.js';
 import { parseJSON } from '../../domain/json.js';
+import { linesOf } from '../lines.js';
 
 const answerLimit = 30_000;
 
@@ -18,13 +18,12 @@ export function receiverResolutions(channel: Duplex | null | undefined, timers: 
   if (channel) {
     channel.on('error', unanswered);
     channel.on('close', unanswered);
-    const lines = createInterface({ input: channel });
-    lines.on('line', (line) => {
+    const lines = linesOf(channel);
+    lines.on('data', (line: string) => {
       const answer: Partial<ResolutionAnswer> | null | undefined = parseJSON(line);
       if (answer?.request === pending?.request && typeof answer?.error === 'string') pending?.settle(answer.error);
     });
-    lines.on('close', unanswered);
-    lines.on('error', unanswered);
+    lines.on('end', unanswered);
   }
 
   return (task, action) =>
