@@ -52,6 +52,11 @@ test('a link leads to its socket, unless somebody could exchange a folder on the
   await listen(socket);
   symlinkSync(socket, join(folder, 'link'));
   expect(findOwnSocket(join(folder, 'link'))).toBe(socket);
+  const deep = join(folder, 'deep'.repeat(30));
+  mkdirSync(deep);
+  symlinkSync(deep, join(folder, 'short'));
+  await listen(join(folder, 'short/a.sock'));
+  expect(findOwnSocket(join(folder, 'short/a.sock'))).toBe(join(folder, 'short/a.sock'));
   chmodSync(folder, 0o777);
   expect(findOwnSocket(join(folder, 'link'))).toBeUndefined();
 });

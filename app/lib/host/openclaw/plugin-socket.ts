@@ -2,6 +2,7 @@ import { chmod, lstat, mkdir, rm } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import { Failure } from '../../contracts/failure.js';
 import { unlessMissing } from '../files.js';
+import { longestSocketPath } from '../own-socket.js';
 import { hurry } from '../pace.js';
 
 const bodyLimit = 16_384;
@@ -60,10 +61,8 @@ export async function listenPluginSocket({ directory, file, endpoints, dispatch,
   return server;
 }
 
-/** The system cuts longer names, and the socket would lie somewhere else. */
 export function assertSocketPath(file: string) {
-  const longest = process.platform === 'darwin' ? 103 : 107;
-  if (Buffer.byteLength(file) > longest) throw new Failure('agent_socket_path_too_long');
+  if (Buffer.byteLength(file) > longestSocketPath) throw new Failure('agent_socket_path_too_long');
 }
 
 export type PluginServer = Server;
