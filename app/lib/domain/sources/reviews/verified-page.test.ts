@@ -12,6 +12,7 @@ test.each<[string, VerificationScope, boolean]>([
   ['https://shop.test/about', {}, false],
   ['https://shop.test/about', whole, true],
   ['http://shop.test/sale', {}, false],
+  ['https://shop.test/sale', { verificationSite: null, verificationStart: null, verificationPrefix: null }, true],
   ['https://www.shop.test/about', site, true],
   ['https://evil.test/about', site, false],
   ['https://beta.test/', { verificationStart: 'https://beta.test/a', ...whole }, true],

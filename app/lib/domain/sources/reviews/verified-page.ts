@@ -3,9 +3,9 @@ import { matchesSite, parseSite } from './sites.js';
 
 /** Where a result may be seen. It came with the feedback; what is missing is taken from the round. */
 export interface VerificationScope {
-  verificationSite?: string;
-  verificationStart?: string;
-  verificationPrefix?: string;
+  verificationSite?: string | null;
+  verificationStart?: string | null;
+  verificationPrefix?: string | null;
 }
 
 interface ReviewedWebsite {
@@ -24,16 +24,17 @@ export function verifiedPage(address: unknown, scope: VerificationScope, website
 }
 
 function isReviewed(page: URL, scope: VerificationScope, website: ReviewedWebsite): boolean {
-  const { verificationSite: site, verificationStart = website.url, verificationPrefix = website.prefix } = scope;
+  const site = scope.verificationSite;
+  const start = scope.verificationStart ?? website.url;
   if (page.href.length > longest || page.username || page.password) return false;
   const path = decoded(page.pathname);
   // The website's server may decode it once more, and then end up elsewhere.
   if (path === undefined || /[\\\p{Cc}]/u.test(path) || /(^|\/)\.\.?(\/|$)/.test(path)) return false;
   if (site) return matchesSite(page.href, parseSite(site));
 
-  const root = decoded(verificationPrefix)?.replace(/\/$/, '');
-  if (root === undefined || !URL.canParse(verificationStart)) return false;
-  if (page.origin !== new URL(verificationStart).origin) return false;
+  const root = decoded(scope.verificationPrefix ?? website.prefix)?.replace(/\/$/, '');
+  if (root === undefined || !URL.canParse(start)) return false;
+  if (page.origin !== new URL(start).origin) return false;
   return path === root || path.startsWith(`${root}/`);
 }
 
