@@ -19,7 +19,7 @@ interface Settings {
 }
 
 /** These say that the request never left. */
-const unreached = new Set(['ENOTFOUND', 'EAI_AGAIN', 'ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH']);
+const unreached = /^(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH)$|CERT|VERIFY/;
 
 interface Refusal {
   code?: unknown;
@@ -31,6 +31,8 @@ interface Refusal {
 interface Request {
   token?: string;
   body?: unknown;
+  /** A message: without an answer nobody knows whether it was sent. */
+  sends?: boolean;
   /** Names what a number means here, as the window's texts know it. */
   refusal?(code: number, answer: Refusal): string;
 }
@@ -51,9 +53,10 @@ function unsent(code: number, { error, msg = '' }: Refusal): string {
 
 /** The open platform of Feishu or Lark, which speak alike. */
 export function createPlatform({ provider, origin = larkProvider(provider).api }: Settings) {
-  async function call(path: string, { token = '', body, refusal = unexplained }: Request = {}): Promise<any> {
+  async function call(path: string, { token = '', body, sends, refusal = unexplained }: Request = {}): Promise<any> {
     const headers = { 'content-type': 'application/json; charset=utf-8', authorization: `Bearer ${token}` };
     const request = body === undefined ? { headers } : { headers, method: 'POST', body: JSON.stringify(body) };
+    const lost = sends ? `${provider}_delivery_outcome_unknown` : 'network_unavailable';
     let status: number;
     let answer: Refusal | null;
     try {
@@ -62,15 +65,14 @@ export function createPlatform({ provider, origin = larkProvider(provider).api }
       answer = parseJSON(text);
     } catch (cause) {
       const reason = String((cause as { cause?: { code?: unknown } }).cause?.code);
-      throw new Failure(unreached.has(reason) ? 'network_unavailable' : `${provider}_delivery_outcome_unknown`, {
-        cause,
-      });
+      throw new Failure(unreached.test(reason) ? 'network_unavailable' : lost, { cause });
     }
     const code = answer?.code ?? answer?.StatusCode;
     if (code === 0) return answer;
     if (status === 429) throw new Failure('rate_limited');
-    if (typeof code === 'number') throw new Failure(`${provider}_${refusal(code, answer!)}`);
-    throw new Failure(status < 500 ? `${provider}_http_${status}` : `${provider}_delivery_outcome_unknown`);
+    const isNumber = typeof code === 'number';
+    if (status >= 500 && !(sends && isNumber)) throw new Failure(lost);
+    throw new Failure(`${provider}_${isNumber ? refusal(code, answer!) : `http_${status}`}`);
   }
 
   async function login(appId: string, secret: string): Promise<string> {
@@ -118,14 +120,15 @@ export function createPlatform({ provider, origin = larkProvider(provider).api }
         content: JSON.stringify(content(post)),
         uuid: reference,
       };
-      await call(`/open-apis/im/v1/messages?receive_id_type=${to.receiver}`, { token, body, refusal: unsent });
+      const path = `/open-apis/im/v1/messages?receive_id_type=${to.receiver}`;
+      await call(path, { token, body, sends: true, refusal: unsent });
     },
 
     async sendToGroup({ webhook, signing }: { webhook: string; signing: string }, post: Post): Promise<void> {
       const timestamp = String(Math.floor(Date.now() / 1000));
       const sign = signing && createHmac('sha256', `${timestamp}\n${signing}`).digest('base64');
       const body = { ...(sign && { timestamp, sign }), msg_type: 'post', content: { post: content(post) } };
-      await call(new URL(webhook).pathname, { body, refusal: (code) => `webhook_${code}` });
+      await call(new URL(webhook).pathname, { body, sends: true, refusal: (code) => `webhook_${code}` });
     },
   };
 }

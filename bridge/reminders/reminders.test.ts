@@ -7,8 +7,11 @@ import { createNotificationProcess } from '../../app/lib/host/reception/notifica
 import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
 import { loopback } from '../../test/support/loopback.js';
 import { temporaryFolder } from '../../test/support/temporary.js';
+import { tlsServer } from '../../test/support/tls-server.js';
 import { dueNotices } from './due.js';
 import { createNotice } from './notice.js';
+import { createPlatform } from './platform.js';
+import { testMessage } from './sender.js';
 
 const id = 'a'.repeat(64);
 const person: ReminderTarget = {
@@ -25,27 +28,27 @@ const person: ReminderTarget = {
   locale: 'account',
 };
 
+type Answer = { status: number; body: string } | 'drop';
+
 /** A platform that keeps what it gets, and the Bridge's commands against it. */
 async function reminders(policy: Partial<ReminderPolicy> = {}) {
   const sent: any[] = [];
   const platform = {
-    answer: { status: 200, body: '{"code":0}' } as { status: number; body: string } | 'drop',
+    answer: { status: 200, body: '{"code":0}' } as Answer,
     /** One place where it says no. */
-    refuse: undefined as { path: string; answer: { status: number; body: string } } | undefined,
+    refuse: undefined as { path: string; answer: Answer } | undefined,
   };
   const origin = await loopback((request, response) => {
     let text = '';
     request.on('data', (chunk: Buffer) => (text += chunk.toString()));
     request.on('end', () => {
+      const say = (answer: Answer) =>
+        answer === 'drop' ? response.destroy() : response.writeHead(answer.status).end(answer.body);
       const { refuse } = platform;
-      if (refuse && request.url!.includes(refuse.path)) {
-        return response.writeHead(refuse.answer.status).end(refuse.answer.body);
-      }
+      if (refuse && request.url!.includes(refuse.path)) return say(refuse.answer);
       if (request.url!.includes('/auth/')) return response.end('{"code":0,"tenant_access_token":"t-1"}');
       sent.push({ url: request.url, ...(JSON.parse(text) as object) });
-      const { answer } = platform;
-      if (answer === 'drop') return response.destroy();
-      response.writeHead(answer.status).end(answer.body);
+      say(platform.answer);
     });
   });
   // The platform gets the usual time to answer in.
@@ -132,6 +135,28 @@ test.each([
   await run('resolve', { dir, event: key, target: { id }, outcome: 'retry' });
   await pump();
   expect(results()).toEqual(['sent']);
+});
+
+test.each<Answer>(['drop', { status: 502, body: 'Bad Gateway' }, { status: 500, body: '{"code":1500}' }])(
+  'a reminder waits while the platform answers a login with %j',
+  async (answer) => {
+    const { note, pump, platform, results, sent } = await reminders();
+    platform.refuse = { path: '/auth/', answer };
+    await note();
+    await pump();
+    expect(results()).toEqual(['pending network_unavailable']);
+    platform.refuse = undefined;
+    await pump();
+    expect(results()).toEqual(['sent']);
+    expect(sent).toHaveLength(1);
+  },
+);
+
+test('what finds another computer in the place of the platform has surely not been sent', async () => {
+  const { origin } = await tlsServer();
+  const { sendToGroup } = createPlatform({ provider: 'lark', origin });
+  const sent = sendToGroup({ webhook: `${origin}/hook`, signing: '' }, testMessage(person));
+  await expect(sent).rejects.toThrow('network_unavailable');
 });
 
 test('a sender that was killed in the middle leaves the message in doubt', async () => {
