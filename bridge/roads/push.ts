@@ -52,7 +52,8 @@ export function keepPushConnection({ ticket, say, dispatchesChanged, reviewsChan
     try {
       await connect();
     } catch (error) {
-      lost(error as Trouble);
+      // Another attempt may have come through since: sleep can lie between.
+      if (!current) lost(error as Trouble);
     }
   }
 
