@@ -117,3 +117,14 @@ test('while the service is away all else goes on, and its refusal is told', asyn
   await expect.poll(() => lines).toContainEqual(expect.objectContaining({ error: 'api_key_invalid' }));
   expect(account.runs()).toHaveLength(1);
 });
+
+test('a receipt that the service refuses for good is no failure of the service', async () => {
+  const { control, comment, launch, outcome, receipts } = await served();
+  const fault = { status: 409, body: '{"error":"dispatch_settled"}' };
+  control.fail({ path: '/api/v1/dispatches/receipts', fault });
+  const { lines, drain } = launch();
+  await outcome(comment('Why?')).toMatchObject({ action: 'ack' });
+  await expect.poll(receipts).toHaveLength(1);
+  await drain();
+  expect(lines.filter(({ error }) => error)).toEqual([]);
+});

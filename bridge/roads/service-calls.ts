@@ -1,6 +1,6 @@
 import { request } from '../../app/lib/clients/transport.js';
 import type { ReceiverRecord } from '../../app/lib/contracts/bridge.js';
-import { codeOf, Failure, isCode } from '../../app/lib/contracts/failure.js';
+import { codeOf, Failure, isCode, isRefusal } from '../../app/lib/contracts/failure.js';
 import { startServiceError } from '../../app/lib/domain/reception/receiver-health.js';
 import { retryableServiceError } from '../../app/lib/domain/reception/reception-state.js';
 import type { Assignment } from '../configuration.js';
@@ -45,7 +45,7 @@ export function createServiceCalls({ configuration }: Pick<Assignment, 'configur
     }
     const code = serviceErrorOf(error);
     failing.set(stage, true);
-    // A code that doesn't pass ends all receiving, and for that one refused report is no reason.
+    // A code that doesn't pass ends all receiving, and for that one refused call is no reason.
     const grave = stage === 'receive' || retryableServiceError(code);
     say({ module: 'service', error: grave ? code : 'service_response_invalid', stage });
   }
@@ -64,7 +64,9 @@ export function createServiceCalls({ configuration }: Pick<Assignment, 'configur
         succeeded(stage);
         return answer;
       } catch (error) {
-        failed(stage, error);
+        // It was heard, and isn't sent again.
+        if (stage === 'receipt' && isRefusal(error)) succeeded(stage);
+        else failed(stage, error);
         throw error;
       }
     },
