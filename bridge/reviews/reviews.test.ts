@@ -135,6 +135,7 @@ test('asked to finish, it stays until the answer has left', async () => {
 
 test.each([
   ['active', 'open'],
+  ['paused', 'open'],
   ['closed', 'closed'],
   ['gone', 'missing'],
 ] as const)('a round whose reopening got no answer is %s at the service, and so it is here', async (state, known) => {
@@ -142,6 +143,10 @@ test.each([
   const attempt = reviews.beginReopen(context, round.id);
   if (state === 'closed') await round.call('close', {});
   if (state === 'gone') service.control.changeAccount({ reviews: [] });
+  if (state === 'paused') {
+    const fault = { status: 200, body: JSON.stringify({ id: round.id, state }) };
+    service.control.fail({ path: `GET /api/collaboration/v1/spaces/${round.id}`, fault, times: Infinity });
+  }
   launch();
   const stored = () => reviews.roundState(context, round.id)?.active;
   await expect.poll(stored, { timeout: 15_000 }).toBe(reviews.roundStates[known]);

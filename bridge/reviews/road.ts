@@ -86,7 +86,7 @@ export function createReviewRoad({ context, configuration, key, say, timers, arr
 
   async function settleRound(id: string, epoch: string): Promise<boolean> {
     const state = await stateOf(id);
-    if (state === 'active') return store.confirmOpenRound(context, id, epoch) > 0;
+    if (state === 'active' || state === 'paused') return store.confirmOpenRound(context, id, epoch) > 0;
     const known = { closed, draft, missing }[state];
     return known !== undefined && store.rejectReopen(context, id, epoch, known) > 0;
   }
