@@ -1,8 +1,8 @@
 import type { TimerHandle, Timers } from '../app/lib/contracts/time.js';
 
 interface Dependencies {
-  /** Does all there is to do. What came in meanwhile is done by a further run. */
-  run(): Promise<void>;
+  /** Does all there is to do, unless it is stopped. What came in meanwhile is done by a further run. */
+  run(isStopped: () => boolean): Promise<void>;
   timers: Timers;
   longestPause?: number;
 }
@@ -12,6 +12,7 @@ export type Errand = ReturnType<typeof createErrand>;
 /** Work that anybody may ask for at any time: it runs once at a time, and after a failure again until it succeeds. */
 export function createErrand({ run, timers, longestPause = 60_000 }: Dependencies) {
   let asked = false;
+  let stopped = false;
   let work: Promise<void> | undefined;
   let pause = 0;
   let retry: TimerHandle | undefined;
@@ -20,7 +21,7 @@ export function createErrand({ run, timers, longestPause = 60_000 }: Dependencie
     try {
       while (asked) {
         asked = false;
-        await run();
+        await run(() => stopped);
         pause = 0;
       }
     } catch {
@@ -34,6 +35,7 @@ export function createErrand({ run, timers, longestPause = 60_000 }: Dependencie
   }
 
   function ask(): void {
+    if (stopped) return;
     asked = true;
     if (!retry) work ??= perform();
   }
@@ -48,7 +50,10 @@ export function createErrand({ run, timers, longestPause = 60_000 }: Dependencie
     },
     /** Resolves when what can be done now is done. */
     idle: async () => void (await work),
+    /** For good. */
     stop(): void {
+      stopped = true;
+      asked = false;
       if (retry) timers.clearTimeout(retry);
     },
   };

@@ -119,18 +119,18 @@ test('a new text takes the place of one that still waits, and a gone conversatio
   expect(account.runs()).toHaveLength(1);
 });
 
-test('asked to finish, it stays until the answer has left', async () => {
+test('asked to finish, it stays until the answer has left, and takes nothing more', async () => {
   const { launch, say, set, handedOver, answer, progress, ...account } = await reviewed();
   set('hold', true);
-  const { drain, ended } = launch();
+  const { askToFinish, ended } = launch();
   say('Larger');
   await handedOver();
-  const drained = drain();
+  await askToFinish();
+  say('Smaller');
   answer(account.runs()[0]!.batch_id);
   set('hold', false);
-  await drained;
   await ended;
-  expect(await progress()).toEqual({ Larger: 'Done' });
+  expect(await progress()).toEqual({ Larger: 'Done', Smaller: 'waiting' });
 });
 
 test.each([

@@ -35,11 +35,12 @@ export function createReviewRoad({ context, configuration, key, say, timers, arr
     request(configuration.url, key, api + path, data, configuration.device_id);
   const tell = (status: string) => say({ module: 'browser-review', status });
 
-  async function receive(): Promise<void> {
-    for (let more = true; more;) {
+  async function receive(isStopped: () => boolean): Promise<void> {
+    for (let more = true; more && !isStopped();) {
       const rounds = store.receivingRounds(context);
       if (rounds.length === 0) return;
       const { items, hasMore } = await call('/device/inbox', { rounds });
+      if (isStopped()) return;
       const saved = store.saveRemarks(context, (items as (store.Remark | null)[]).filter(isRemark));
       if (saved.length === 0) return;
       arrived();

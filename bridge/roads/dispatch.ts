@@ -22,9 +22,9 @@ export function createDispatchRoad({ assignment, calls, dispatches, take, timers
   const { runtime_ids, poll_seconds } = assignment.configuration;
 
   /** The service says which of the offered tasks are now this device's; the others were settled by hand. */
-  async function claim(): Promise<boolean> {
+  async function claim(isStopped: () => boolean): Promise<boolean> {
     const offers = dispatches.offers();
-    if (offers.length === 0) return false;
+    if (isStopped() || offers.length === 0) return false;
     const ids = offers.map(({ id }) => id);
     const answer = await calls.call('start', '/api/v1/dispatches/received', { ids }, 'ids');
     const ours = new Set(answer.ids as string[]);
@@ -33,13 +33,13 @@ export function createDispatchRoad({ assignment, calls, dispatches, take, timers
     return ours.size > 0;
   }
 
-  async function receive(): Promise<void> {
-    await claim();
+  async function receive(isStopped: () => boolean): Promise<void> {
+    await claim(isStopped);
     const query = new URLSearchParams({ runtimes: runtime_ids.join(',') });
-    for (let more = true; more;) {
+    for (let more = true; more && !isStopped();) {
       const { items, hasMore } = await calls.call('receive', `/api/v1/dispatches?${query}`, undefined, 'items');
       dispatches.offer((items as (Dispatch | null)[]).filter(isDispatch));
-      more = (await claim()) && hasMore === true;
+      more = (await claim(isStopped)) && hasMore === true;
     }
   }
 

@@ -29,6 +29,7 @@ export function watchInbox({ file, ledger, take, timers, now }: Dependencies) {
   let seen = '';
   let pause = every;
   let timer: TimerHandle | undefined;
+  let stopped = false;
   const lookSoon = () => void (timer ??= timers.setTimeout(keepLooking, burst));
   let ear = listen(file, lookSoon, () => {
     ear = undefined;
@@ -66,9 +67,10 @@ export function watchInbox({ file, ledger, take, timers, now }: Dependencies) {
   return {
     /** For now and then: some folders don't tell of every change. */
     check(): void {
-      if (!timer) keepLooking();
+      if (!timer && !stopped) keepLooking();
     },
     stop(): void {
+      stopped = true;
       ear?.close();
       if (timer) timers.clearTimeout(timer);
     },

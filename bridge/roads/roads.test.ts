@@ -128,3 +128,24 @@ test('a receipt that the service refuses for good is no failure of the service',
   await drain();
   expect(lines.filter(({ error }) => error)).toEqual([]);
 });
+
+test('asked to finish while an agent works, it takes nothing more on any road', async () => {
+  const { account, control, comment, save, launch, outcome } = await served();
+  account.set('hold', true);
+  const { askToFinish, ended } = launch();
+  const first = comment('One');
+  await outcome(first).toMatchObject({ action: 'observing' });
+  const pull = control.hold({ path: 'GET /api/v1/dispatches' });
+  const second = comment('Two');
+  await pull.reached;
+  await askToFinish();
+  pull.release();
+  const third = comment('Three');
+  save('a'.repeat(32));
+  await new Promise((done) => setTimeout(done, 1500));
+  account.set('hold', false);
+  await ended;
+  expect(Object.keys(account.history())).toEqual([first]);
+  launch();
+  for (const id of [second, third, 'a'.repeat(32)]) await outcome(id).toMatchObject({ action: 'ack' });
+});

@@ -171,7 +171,13 @@ export function deliveringAccount(
         this.set('hold', false);
         await running.drain();
       });
-      return { ...running, lines, problems, ended };
+      /** Asks it to finish, and resolves once it has heard. */
+      async function askToFinish() {
+        void running.drain();
+        // With the first answer the signal may still be on its way.
+        for (let answers = 0; answers < 2; answers++) await running.confirmResolution('none', 'ack').catch(() => {});
+      }
+      return { ...running, askToFinish, lines, problems, ended };
     },
   };
 }
