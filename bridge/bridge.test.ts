@@ -208,6 +208,33 @@ test('a closed agent costs nothing, a deleted binding gets nothing', async () =>
   expect(account.runs()).toHaveLength(1);
 });
 
+test.each(['closed', 'silent'] as const)('agents that are %s leave no sign of work behind', async (mode) => {
+  const { set, bind, receive, launch, outcome } = await delivering();
+  set(mode, true);
+  for (const id of [1, 2]) receive(bind(id), id);
+  const { lines } = launch();
+  const works = () => lines.filter(({ module }) => module === 'openclaw').map(({ status }) => status);
+  await expect.poll(works).toContain('executing');
+  if (mode === 'silent') for (const id of [1, 2]) await outcome(id).toMatchObject({ action: 'uncertain' });
+  await expect.poll(() => works().at(-1)).toBe('execution_finished');
+});
+
+test('an agent that only a deleted binding waited for is missed no more', async () => {
+  const { folder, bind, receive, launch, clock, configuration, statePath } = await delivering();
+  writeFileSync(join(folder, 'agent/status.json'), JSON.stringify({ rpc: { ok: false } }));
+  const binding = bind(7);
+  receive(binding, 1);
+  const { lines, confirmResolution } = launch();
+  const missing = 'openclaw_local_gateway_required';
+  await expect.poll(() => lines).toContainEqual(expect.objectContaining({ module: 'delivery', error: missing }));
+  clock.setWrong(2);
+  const ofAgent = () => lines.filter(({ module }) => module === 'openclaw').map(({ status, error }) => status ?? error);
+  await expect.poll(ofAgent).toEqual([missing]);
+  beginArtifactDeletion(statePath, configuration.device_id, binding.origin.id);
+  await confirmResolution(binding.origin.id, 'delete-relationship');
+  await expect.poll(ofAgent).toEqual([missing, 'healthy']);
+});
+
 test('asked to finish, it waits for the agent, answers the desktop, and starts nothing more', async () => {
   const { set, bind, receive, launch, handedOver, outcome, runs } = await delivering();
   set('hold', true);

@@ -62,15 +62,15 @@ function startReceiver(assignment: Assignment) {
   const { configuration, statePath } = assignment;
   const { db, ledger, outbox } = openWorkplace(assignment, say, () => service?.reports.ask());
   const agents = createAgents({ assignment, environment: process.env, wait });
-  const watch = createChannelHealth({ say, now: createSteadyClock() });
+  const health = createChannelHealth({ say, now: createSteadyClock() });
   const follow = createFollower({ agents, say });
-  const delivery = createDelivery({ assignment, ledger, agents, watch, follow, say, wait });
+  const delivery = createDelivery({ assignment, ledger, agents, health, follow, say, wait });
   const key = process.env[configuration.token_env] ?? '';
   const reviews = configuration.local_review
-    ? connectReviews(assignment, { key, agents, watch, follow }, () => deliveries.look())
+    ? connectReviews(assignment, { key, agents, health, follow }, () => deliveries.look())
     : null;
   const sources = [createBatches({ ledger, delivery, say, now }), ...(reviews ? [reviews.jobs] : [])];
-  const deliveries = createDeliveries({ sources, say, timers, now, wait });
+  const deliveries = createDeliveries({ sources, keep: health.keep, timers, now, wait });
   const intake = createIntake({ statePath, ledger });
   const take: typeof intake.take = (arrivals) => {
     intake.take(arrivals);
@@ -117,7 +117,7 @@ function startReceiver(assignment: Assignment) {
   };
 }
 
-type Hands = Pick<Parameters<typeof createReviewJobs>[0], 'agents' | 'watch' | 'follow'>;
+type Hands = Pick<Parameters<typeof createReviewJobs>[0], 'agents' | 'health' | 'follow'>;
 
 function connectReviews(assignment: Assignment, { key, ...hands }: Hands & { key: string }, arrived: () => void) {
   const { configuration, statePath } = assignment;

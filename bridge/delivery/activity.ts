@@ -27,6 +27,11 @@ export const moduleOf = ({ work_context }: Target) => work_context?.runtime ?? '
 
 /** Hands work over, or finds what was handed over, and tells the desktop how it goes on. */
 export function createFollower({ agents, say }: { agents: Pick<Agents, 'of'>; say: Say }) {
+  /** Runs of OpenClaw. */
+  let working = 0;
+  /** The desktop takes the latest word on any run for the word on all agents. */
+  const remind = () => working > 0 && say({ module: 'openclaw', status: 'executing' });
+
   return async function follow(order: Order, { activity, task, observe }: Follower): Promise<Outcome> {
     const { module } = activity;
     const about = { module, task_id: task };
@@ -37,30 +42,40 @@ export function createFollower({ agents, say }: { agents: Pick<Agents, 'of'>; sa
 
     const started = performance.now();
     let begun = false;
-    const outcome = await agents.of(order.target).run(order, {
-      begun() {
-        if (begun) return;
-        begun = true;
-        observe();
-        say({ ...about, status: 'executing' });
-        if (module !== 'openclaw') say({ ...about, status: 'execution_enqueued' });
-      },
-      waits(reason) {
-        const waitsForUser = reason === 'runtime_waiting_user';
-        if (waitsForUser && !activity.waitsForUser) tellPermission('waiting');
-        activity.waitsForUser = waitsForUser;
-        observe(reason);
-      },
-    });
-    if (outcome.kind === 'unheard') return outcome;
+    let details: Details | undefined;
+    try {
+      const outcome = await agents.of(order.target).run(order, {
+        begun() {
+          if (begun) return;
+          observe();
+          begun = true;
+          say({ ...about, status: 'executing' });
+          if (module === 'openclaw') return void working++;
+          say({ ...about, status: 'execution_enqueued' });
+          remind();
+        },
+        waits(reason) {
+          const waitsForUser = reason === 'runtime_waiting_user';
+          if (waitsForUser && !activity.waitsForUser) tellPermission('waiting');
+          activity.waitsForUser = waitsForUser;
+          observe(reason);
+        },
+      });
+      if (outcome.kind === 'unheard') return outcome;
 
-    // Of one that an earlier process began nobody knows it: the clock may have been set since.
-    const isWhole = order.message !== undefined;
-    const duration = isWhole && { duration_ms: Math.round(performance.now() - started) };
-    const details: Details = { ...outcome.details, ...duration };
-    say({ ...about, status: 'execution_finished', exit_code: 0, ...details });
-    if (details.permission_tools) tellPermission('review');
-    return { ...outcome, details };
+      // Of one that an earlier process began nobody knows it: the clock may have been set since.
+      const isWhole = order.message !== undefined;
+      const duration = isWhole && { duration_ms: Math.round(performance.now() - started) };
+      details = { ...outcome.details, ...duration };
+      if (details.permission_tools) tellPermission('review');
+      return { ...outcome, details };
+    } finally {
+      if (begun && module === 'openclaw') working--;
+      if (begun || details) {
+        say({ ...about, status: 'execution_finished', exit_code: 0, ...details });
+        remind();
+      }
+    }
   };
 }
 

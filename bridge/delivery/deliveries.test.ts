@@ -24,7 +24,7 @@ test('a full disk as a run begins costs a minute, and the agent is asked again s
     fails: () => false,
   };
   const sources = [() => (attempts.length < 4 ? [work] : [])];
-  const { look } = createDeliveries({ sources, say() {}, timers: clock.timers, now: clock.now, wait: async () => {} });
+  const { look } = createDeliveries({ sources, keep() {}, timers: clock.timers, now: clock.now, wait: async () => {} });
   look();
   await clock.settle();
   for (let second = 0; second < 100; second++) await clock.advance(1000);

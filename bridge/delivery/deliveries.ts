@@ -1,7 +1,6 @@
 import { codeOf, isCode } from '../../app/lib/contracts/failure.js';
 import type { Now, TimerHandle, Timers } from '../../app/lib/contracts/time.js';
 import { timeLimit } from '../agents/agent.js';
-import type { Say } from '../desktop/status-lines.js';
 import type { Activity } from './activity.js';
 
 /** One run of an agent that isn't over. */
@@ -26,7 +25,8 @@ export interface Work {
 interface Dependencies {
   /** Each gives what it has, in the order of arrival. */
   sources: readonly (() => Work[])[];
-  say: Say;
+  /** Hears at every look what isn't over, by id. */
+  keep(open: readonly string[]): void;
   timers: Timers;
   now: Now;
   wait(milliseconds: number): Promise<void>;
@@ -42,7 +42,7 @@ const nativePatience = 120_000;
 export type Deliveries = ReturnType<typeof createDeliveries>;
 
 /** Decides what may go to its conversation, and when. */
-export function createDeliveries({ sources, say, timers, now, wait }: Dependencies) {
+export function createDeliveries({ sources, keep, timers, now, wait }: Dependencies) {
   const active = new Map<string, { work: Work; activity: Activity }>();
   /** `next` is the pause after another failure with a code. */
   const retries = new Map<string, { at: number; pause: number; next: number }>();
@@ -66,6 +66,7 @@ export function createDeliveries({ sources, say, timers, now, wait }: Dependenci
   /** Gives the time at which something more may be due. */
   function startWhatIsDue(): number {
     const open = sources.flatMap((source) => source());
+    keep(open.map(({ id }) => id));
     let next = Infinity;
     for (const work of open) {
       if (active.has(work.id)) continue;
@@ -102,7 +103,6 @@ export function createDeliveries({ sources, say, timers, now, wait }: Dependenci
       )
       .finally(() => {
         active.delete(work.id);
-        tellWhoIsBusy();
         look();
       });
   }
@@ -117,14 +117,6 @@ export function createDeliveries({ sources, say, timers, now, wait }: Dependenci
       if (!work.fails(error)) work.waits(isCode(error) ? error : 'invalid_local_batch_state');
     } catch {
       // The disk may be full, and then nothing can be written down; the work is as it was.
-    }
-  }
-
-  /** The end of one run clears the desktop's only sign that an agent works. */
-  function tellWhoIsBusy(): void {
-    for (const { activity } of active.values()) {
-      const { module, handedOver } = activity;
-      if (handedOver && module === 'openclaw') say({ module, status: 'executing' });
     }
   }
 

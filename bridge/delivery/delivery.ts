@@ -2,7 +2,7 @@ import { Failure } from '../../app/lib/contracts/failure.js';
 import { hasReceipts } from '../../app/lib/domain/artifacts/reply-rules.js';
 import { timeLimit, type Order, type Outcome } from '../agents/agent.js';
 import type { Agents } from '../agents/agents.js';
-import type { ChannelWatch } from '../agents/channel-health.js';
+import type { ChannelHealth } from '../agents/channel-health.js';
 import type { Assignment } from '../configuration.js';
 import type { Say } from '../desktop/status-lines.js';
 import type { Ledger } from '../store/ledger.js';
@@ -17,7 +17,7 @@ interface Dependencies {
   assignment: Pick<Assignment, 'configuration' | 'statePath'>;
   ledger: Ledger;
   agents: Agents;
-  watch: ChannelWatch;
+  health: Pick<ChannelHealth, 'watch'>;
   follow: Follow;
   say: Say;
   wait(milliseconds: number): Promise<void>;
@@ -29,7 +29,7 @@ const receiptPatience = 10_000;
 export type Delivery = ReturnType<typeof createDelivery>;
 
 /** Takes one batch to its conversation and writes down what became of it. */
-export function createDelivery({ assignment, ledger, agents, watch, follow, say, wait }: Dependencies) {
+export function createDelivery({ assignment, ledger, agents, health, follow, say, wait }: Dependencies) {
   const { statePath } = assignment;
 
   /** Everything up to the agent, in this order. A failure's code says why the batch waits, or can't be delivered. */
@@ -47,7 +47,7 @@ export function createDelivery({ assignment, ledger, agents, watch, follow, say,
     const { session_id, agent_id, work_context } = binding;
     const target: Target = { session_id, agent_id, ...(work_context && { work_context }) };
     activity.module = moduleOf(target);
-    await watch(activity.module, agents.receiving(target).check(target));
+    await health.watch(activity.module, batch.id, agents.receiving(target).check(target));
     const [first = {}] = ledger.tasksOf(batch.id).flatMap(({ payload }) => feedbackOf(payload));
     await writeManifest(statePath, batch, binding, first);
     if (activity.calledOff) return;

@@ -3,7 +3,7 @@ import { forgetRun } from '../../app/lib/host/background-run.js';
 import * as store from '../../app/lib/repositories/sources/reviews/index.js';
 import type { Order, Outcome } from '../agents/agent.js';
 import type { Agents } from '../agents/agents.js';
-import type { ChannelWatch } from '../agents/channel-health.js';
+import type { ChannelHealth } from '../agents/channel-health.js';
 import { moduleOf, type Activity, type Follow } from '../delivery/activity.js';
 import { finalCodes } from '../delivery/bindings.js';
 import type { Work } from '../delivery/deliveries.js';
@@ -14,7 +14,7 @@ import { composeReviewMessage } from './message.js';
 interface Dependencies {
   context: store.ReviewContext;
   agents: Pick<Agents, 'receiving'>;
-  watch: ChannelWatch;
+  health: Pick<ChannelHealth, 'watch'>;
   follow: Follow;
   /** The folder of a run. */
   folderOf(ref: string): string;
@@ -23,10 +23,10 @@ interface Dependencies {
 }
 
 /** What people say about websites, as work for the conversations that asked: each remark is one run. */
-export function createReviewJobs({ context, agents, watch, follow, folderOf, changed }: Dependencies) {
+export function createReviewJobs({ context, agents, health, follow, folderOf, changed }: Dependencies) {
   async function begin(job: store.ReviewJob, target: Target, activity: Activity): Promise<void> {
     const { ref } = job;
-    await watch(activity.module, agents.receiving(target).check(target));
+    await health.watch(activity.module, ref, agents.receiving(target).check(target));
     if (activity.calledOff) return;
     const message = composeReviewMessage(job);
     activity.handedOver = true;

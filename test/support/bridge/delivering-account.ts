@@ -25,6 +25,11 @@ const agentProgram = `
   import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
   const [folder, receipts, params] = process.argv.slice(2);
   const { idempotencyKey: batch_id, message, sessionId } = JSON.parse(params);
+  if (existsSync(folder + '/closed')) {
+    const error = { type: 'gateway_transport_error', reason: 'connect ECONNREFUSED 127.0.0.1:1' };
+    console.log(JSON.stringify({ ok: false, error }));
+    process.exit(1);
+  }
   appendFileSync(folder + '/order', '(');
   const number = Date.now() + '-' + process.pid;
   writeFileSync(folder + '/runs/' + number + '.json', JSON.stringify({ batch_id, message, sessionId, environment: process.env }));
@@ -139,8 +144,8 @@ export function deliveringAccount(
     },
     /** "()()" when one began after the other had ended. */
     order: () => (existsSync(join(agent, 'order')) ? readFileSync(join(agent, 'order'), 'utf8') : ''),
-    /** While it holds, runs don't end; silent, they leave their receipt open; broken, they fail. */
-    set(mode: 'hold' | 'silent' | 'broken', on: boolean): void {
+    /** While it holds, runs don't end; silent, they leave their receipt open; broken, they fail; closed, none begins. */
+    set(mode: 'hold' | 'silent' | 'broken' | 'closed', on: boolean): void {
       if (on) writeFileSync(join(agent, mode), '');
       else rmSync(join(agent, mode), { force: true });
     },
