@@ -60,7 +60,7 @@ type Receiver = ReturnType<typeof startReceiver>;
 
 function startReceiver(assignment: Assignment) {
   const { configuration, statePath } = assignment;
-  const { db, ledger, outbox } = openWorkplace(assignment, say, () => service?.reports.ask());
+  const { db, ledger, outbox } = openWorkplace(assignment, say, () => service.reports.ask());
   const agents = createAgents({ assignment, environment: process.env, wait });
   const health = createChannelHealth({ say, now: createSteadyClock() });
   const follow = createFollower({ agents, say });
@@ -76,10 +76,7 @@ function startReceiver(assignment: Assignment) {
     intake.take(arrivals);
     deliveries.look();
   };
-  const service =
-    configuration.dispatch_version > 0
-      ? connectService(assignment, key, createDispatches(db), take, () => reviews?.road.intake.ask())
-      : null;
+  const service = connectService(assignment, key, createDispatches(db), take, () => reviews?.road.intake.ask());
 
   outbox.ask();
   reviews?.road.ask();
@@ -91,7 +88,7 @@ function startReceiver(assignment: Assignment) {
     void free().catch(() => {});
   }, 10_000);
   whenWoken(() => {
-    service?.wake();
+    service.wake();
     reviews?.road.wake();
     deliveries.wake();
   });
@@ -106,13 +103,13 @@ function startReceiver(assignment: Assignment) {
 
     async drain(): Promise<void> {
       inbox.stop();
-      service?.pulls.stop();
+      service.pulls.stop();
       reviews?.road.intake.stop();
       await deliveries.drain();
       reviews?.road.reports.hurry();
       await outbox.idle();
       // The next start reports what the service doesn't take at once.
-      await Promise.race([Promise.all([service?.reports.idle(), reviews?.road.reports.idle()]), wait(2000)]);
+      await Promise.race([Promise.all([service.reports.idle(), reviews?.road.reports.idle()]), wait(2000)]);
     },
   };
 }
@@ -137,9 +134,14 @@ function connectService(
   take: (arrivals: Incoming[]) => void,
   reviewsChanged: () => void,
 ) {
-  const { push_enabled, poll_seconds } = assignment.configuration;
+  const { dispatch_version, push_enabled, poll_seconds } = assignment.configuration;
   const calls = createServiceCalls(assignment, key, say);
   const { pulls, reports } = createDispatchRoad({ assignment, calls, dispatches, take, timers });
+  if (dispatch_version === 0) {
+    for (const errand of [pulls, reports]) errand.stop();
+    // All feedback comes by the inbox. The desktop waits for this word before it calls itself connected.
+    say({ module: 'service', status: 'healthy', stage: 'receive' });
+  }
   const ticket = () => calls.send('/api/v1/push-ticket', { signalPushVersion: 1 });
   const push = push_enabled
     ? keepPushConnection({ ticket, say, dispatchesChanged: pulls.ask, reviewsChanged, timers, now })

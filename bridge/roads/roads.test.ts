@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
+import type { BridgeConfiguration } from '../../app/lib/contracts/bridge.js';
 import { captureGithubSignals } from '../../app/lib/repositories/reception/signal-inbox.js';
 import { localService } from '../../test/support/account.js';
 import { servedAccount } from '../../test/support/bridge/delivering-account.js';
 import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
 import { githubComment } from '../../test/support/signals.js';
 
-async function served() {
+async function served(changes: Partial<BridgeConfiguration> = {}) {
   const service = await localService();
-  const account = await servedAccount(service);
+  const account = await servedAccount(service, changes);
   const { url, ...binding } = await account.bindAt(7);
   const binary = await hurriedBridge();
   const task = (id: string) => account.history()[id];
@@ -148,4 +149,12 @@ test('asked to finish while an agent works, it takes nothing more on any road', 
   expect(Object.keys(account.history())).toEqual([first]);
   launch();
   for (const id of [second, third, 'a'.repeat(32)]) await outcome(id).toMatchObject({ action: 'ack' });
+});
+
+test('a service that dispatches nothing has its push connection, and is well', async () => {
+  const { control, launch } = await served({ dispatch_version: 0 });
+  const { lines } = launch();
+  await expect.poll(() => lines).toContainEqual(expect.objectContaining({ module: 'push', status: 'connected' }));
+  expect(lines).toContainEqual(expect.objectContaining({ module: 'service', status: 'healthy', stage: 'receive' }));
+  expect(control.seen().filter(({ call }) => call.includes('/dispatches'))).toEqual([]);
 });
