@@ -113,7 +113,7 @@ test.each(['empty files', 'nothing'])(
 );
 
 test.each(['damaged', 'gone'])('while its store is %s, it still knows what came, and who has it', async (state) => {
-  const { set, bind, receive, launch, kill, outcome, runs, folder, statePath } = await delivering();
+  const { set, bind, receive, launch, kill, outcome, runs, folder, statePath, partition } = await delivering();
   const [done, working, waiting] = [bind(7), bind(8), bind(9)];
   receive(done, 1);
   const first = launch();
@@ -129,9 +129,12 @@ test.each(['damaged', 'gone'])('while its store is %s, it still knows what came,
     if (state === 'gone' || name.endsWith('-wal')) rmSync(join(folder, name));
     else writeFileSync(join(folder, name), 'x'.repeat(9000));
   }
-  if (state === 'damaged') writeFileSync(statePath, '');
+  // Files that were written without a flush are empty after a power cut.
+  const renewed = [statePath, `${statePath}.batches/${partition}/state.json`];
+  for (const file of renewed) writeFileSync(file, '');
   set('hold', false);
   launch();
+  for (const file of renewed) await expect.poll(() => readFileSync(file, 'utf8')).not.toBe('');
   for (const id of [1, 2, 3, 4]) await outcome(id).toMatchObject({ action: 'ack' });
   expect(runs()).toHaveLength(4);
 });

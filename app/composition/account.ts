@@ -158,7 +158,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   // How it shows itself.
   const preferences: PreferencesService = createPreferencesService({
     account,
-    storage: createPreferencesStorage(places.preferencesFile),
+    storage: createPreferencesStorage(places.preferencesFile, log),
     system: {
       languages: () => app.preferredLanguages(),
       setLogin: (enabled) => setLoginItem(app, enabled, { ...ground.surroundings, identifier: applicationIdentifier }),

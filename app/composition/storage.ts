@@ -151,6 +151,7 @@ export function composeStorage(needs: Dependencies) {
     relationsStore: relations,
     bindingsStore: bindings,
     project: projectRelationships,
+    log,
   });
   const bringAlong = createFormerIdentity({
     ingest,
@@ -193,7 +194,7 @@ export function composeStorage(needs: Dependencies) {
   const setupReset = createSetupReset({
     root: places.root,
     openClawDirectory: places.openClawDirectory,
-    clearHistoryView,
+    clearHistoryView: (statePath) => clearHistoryView(statePath, log),
     async clearStoredHistory(statePath, device) {
       for (const id of [...formerDevices(statePath, device), device]) await clearStoredHistory(statePath, id);
     },

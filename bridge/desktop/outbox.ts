@@ -52,12 +52,16 @@ const lanes = 3;
  */
 export function createOutbox({ db, assignment, say, timers, now, settleSignals }: Dependencies): Errand {
   const { statePath, partition } = assignment;
+  const writeQueue = () => atomicJSON(queueFile(statePath, partition), openBatches(db));
   let renewed = false;
 
   async function empty(): Promise<void> {
-    // A power cut may have emptied the file since.
-    if (!renewed) writeResults(db, statePath);
-    renewed = true;
+    // What an earlier process wrote may be damaged since a power cut.
+    if (!renewed) {
+      await writeQueue();
+      await writeResults(db, statePath);
+      renewed = true;
+    }
     const next = 'SELECT * FROM outbox ORDER BY number LIMIT ?';
     for (;;) {
       const entries = statement<[number], Entry>(db, next).all(group);
@@ -78,7 +82,7 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignals }
     for (const { subject } of of('closed-receipt')) await closeReceipt(subject);
     for (const { subject } of of('run')) await rm(runFolder(assignment, subject), { recursive: true, force: true });
     await inLanes(lanes, of('notice'), note);
-    if (of('batches').length) await atomicJSON(queueFile(statePath, partition), openBatches(db));
+    if (of('batches').length) await writeQueue();
     if (of('results').length) await writeResults(db, statePath);
     const signals = of('signal').map(({ subject: id, content: status }) => ({ id, status }));
     if (signals.length) settleSignals(signals);

@@ -1,6 +1,6 @@
 import { codeOf } from '../../app/lib/contracts/failure.js';
 import type { ReminderCredential, ReminderPolicy } from '../../app/lib/contracts/reception/reminders.js';
-import { atomicJSON } from '../../app/lib/host/files.js';
+import { atomicJSON, setDamagedAside, unlessDamaged } from '../../app/lib/host/files.js';
 import { readNotice } from '../../app/lib/host/reception/notices.js';
 import { dueNotices, markDone } from './due.js';
 import { readPolicy, type ReminderNotice } from './notice.js';
@@ -19,14 +19,20 @@ type Delivery = ReminderNotice['deliveries'][number];
 /** Messages that surely haven't left: their time comes again. */
 const passing = new Set(['network_unavailable', 'rate_limited']);
 
-/** Sends what is due. Each message is marked before it leaves, so that a crash leaves it in doubt, never sent twice. */
-export async function pump({ folder, credentials, stopped, origin }: Dependencies): Promise<void> {
+/**
+ * Sends what is due. Each message is marked before it leaves, so that a crash leaves it in doubt, never sent twice.
+ * Gives the names of damaged files that it set aside.
+ */
+export async function pump({ folder, credentials, stopped, origin }: Dependencies): Promise<{ damaged: string[] }> {
   const policy = readPolicy(folder);
+  const damaged: string[] = [];
   for (const key of await dueNotices(folder)) {
-    const notice = readNotice(folder, key) as ReminderNotice | null;
-    if (notice && !(await deliver(notice))) return;
+    const notice = unlessDamaged(() => readNotice(folder, key)) as ReminderNotice | null;
+    if (!notice && setDamagedAside(`${folder}/${key}.json`)) damaged.push(`${key}.json`);
+    if (notice && !(await deliver(notice))) break;
     await markDone(folder, key);
   }
+  return { damaged };
 
   /** False when the rest has to wait. */
   async function deliver(notice: ReminderNotice): Promise<boolean> {

@@ -8,7 +8,7 @@ import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
 import { loopback } from '../../test/support/loopback.js';
 import { temporaryFolder } from '../../test/support/temporary.js';
 import { tlsServer } from '../../test/support/tls-server.js';
-import { dueNotices } from './due.js';
+import { dueNotices, markDue } from './due.js';
 import { createNotice } from './notice.js';
 import { createPlatform } from './platform.js';
 import { testMessage } from './sender.js';
@@ -111,6 +111,17 @@ test('whoever is told that a notice is due finds it', async () => {
     for (const due of await dueNotices(dir)) expect(readNotice(dir, due)).not.toBeNull();
   }
   expect(await dueNotices(dir)).toHaveLength(1);
+});
+
+test('a notice that a power cut has damaged holds back no other', async () => {
+  const { note, pump, results, dir } = await reminders();
+  const damaged = '0'.repeat(64);
+  writeFileSync(join(dir, `${damaged}.json`), '', { mode: 0o600 });
+  await markDue(dir, damaged);
+  await note();
+  expect(await pump()).toEqual({ damaged: [`${damaged}.json`] });
+  expect(results()).toEqual(['sent']);
+  expect(await dueNotices(dir)).toEqual([]);
 });
 
 test('only what no agent handles, if the user wants it so', async () => {

@@ -60,6 +60,7 @@ export function composeReminders({ ground, accounts, receiver, router, sources }
       const { source } = await sources.receivers[provider].publicState(profile);
       return source?.display_name;
     },
+    log,
   });
 
   /** Only what receives may also remind. */

@@ -42,6 +42,7 @@ export function composeFeishu(needs: SourceNeeds) {
         secureStorage,
         available: () => assertSecureStorage(secureStorage, ground.platform),
         invalidVersion: 'feishu_local_state_version',
+        log: ground.log,
       }),
       getProfile: needs.watched,
       send: accounts.authenticatedRequest,

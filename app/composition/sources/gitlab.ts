@@ -23,6 +23,7 @@ export function composeGitlab({ ground, accounts, reception, watched }: SourceNe
       secureStorage,
       available: () => assertSecureStorage(secureStorage, ground.platform),
       invalidVersion: 'gitlab_local_state_version',
+      log,
     }),
     send: accounts.authenticatedRequest,
     bindings: (owner) => listArtifactBindings(places.statePath(owner), owner.deviceId),

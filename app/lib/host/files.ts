@@ -1,8 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { linkSync, renameSync } from 'node:fs';
+import { linkSync, readFileSync, renameSync } from 'node:fs';
 import { mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { systemCode } from '../contracts/failure.js';
+import type { Log } from '../contracts/log.js';
+import { parseJSON } from '../domain/json.js';
 
 interface AtomicJSONOptions {
   /** Fails with EEXIST when the file exists. */
@@ -90,9 +92,53 @@ export async function readIfPresent(file: string): Promise<string | null> {
   return unlessMissing(readFile(file, 'utf8'));
 }
 
+const asideName = (file: string) => `${file}.damaged-${randomBytes(4).toString('hex')}`;
+
 /** Out of the way of a new one, without losing what somebody may still read. Null when there is no such file. */
-export const setAside = (file: string) =>
-  unlessMissing(rename(file, `${file}.damaged-${randomBytes(4).toString('hex')}`));
+export const setAside = (file: string) => unlessMissing(rename(file, asideName(file)));
+
+/**
+ * Whether a file was read, and is no JSON. Earlier versions wrote some without flushing them: after a power cut they
+ * are empty, or full of zeros.
+ */
+export const isDamage = (error: unknown): boolean =>
+  error instanceof SyntaxError || (error instanceof Error && error.cause instanceof SyntaxError);
+
+/** Null in place of such a failure: for what can be done without, or is written by somebody else. */
+export function unlessDamaged<Result>(read: () => Result): Result | null {
+  try {
+    return read();
+  } catch (error) {
+    if (isDamage(error)) return null;
+    throw error;
+  }
+}
+
+/** Sets aside what was found damaged. False: somebody has written it anew since, or was quicker. */
+export function setDamagedAside(file: string, isStill = (text: string) => parseJSON(text) === undefined): boolean {
+  try {
+    if (!isStill(readFileSync(file, 'utf8'))) return false;
+    renameSync(file, asideName(file));
+    return true;
+  } catch (error) {
+    if (systemCode(error) === 'ENOENT') return false;
+    throw error;
+  }
+}
+
+export const logSetAside = (log: Log, file: string) =>
+  void log('storage', '已将损坏的文件移到一旁', { file: basename(file) });
+
+/** For whoever writes the file: a damaged one is set aside, and then as good as missing. */
+export async function readOrSetAside<Result>(file: string, log: Log, read: () => Promise<Result>): Promise<Result> {
+  try {
+    return await read();
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    if (setDamagedAside(file)) logSetAside(log, file);
+    return read();
+  }
+}
 
 /** Null in place of a failure that says that there is no such file. */
 export async function unlessMissing<Result>(work: Promise<Result>): Promise<Result | null> {

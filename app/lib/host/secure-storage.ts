@@ -1,5 +1,5 @@
 import type { Vault } from '../../shell/shell.js';
-import { Failure } from '../contracts/failure.js';
+import { codeOf, Failure } from '../contracts/failure.js';
 
 export interface SecureStorage {
   encryptionAvailable(): Promise<boolean>;
@@ -52,6 +52,15 @@ export async function assertSecureStorage(
 ): Promise<void> {
   if (await storage.encryptionAvailable()) return;
   throw new Failure(platform === 'linux' ? 'linux_secret_store_unavailable' : 'system_keychain_unavailable');
+}
+
+/**
+ * Whether a sealed file will never open again, judged by how that failed: it is damaged, or the keyring has lost its
+ * key. While the storage is away, nobody knows.
+ */
+export async function isLost(storage: SecureStorage, failure: unknown): Promise<boolean> {
+  const damaged = failure instanceof SyntaxError || codeOf(failure) === 'vault_value_invalid';
+  return damaged && (await storage.encryptionAvailable());
 }
 
 export async function sealJSON(storage: SecureStorage, version: number, value: unknown): Promise<SecureEnvelope> {

@@ -11,12 +11,12 @@ import { device } from './records.js';
 
 /** The whole pass, straight through everything that is stored: what the quick one has to come to as well. */
 export async function fullPass(statePath: string, senderActive: boolean, now: () => number): Promise<void> {
-  const { eventsStore, agentsStore, relationsStore, bindingsStore, project } = stores;
+  const { eventsStore, agentsStore, relationsStore, bindingsStore, project, log } = stores;
   const since = now();
   const storage = { enter: <Result>(run: () => Result) => run(), write: <Result>(run: () => Result) => run() };
   const { capture } = createJournalCapture(
     { statePath, device, partition },
-    { eventsStore, now, storage, saved: () => {} },
+    { eventsStore, now, storage, log, saved: () => {} },
   );
   await capture(eventsStore.initialize(statePath, device), createPace());
 

@@ -14,6 +14,7 @@ export const stores = {
   relationsStore: relationsRepository,
   bindingsStore: createArtifactRouting(artifactBindings),
   project: projectRelationships,
+  log: async () => {},
 };
 
 /** A process's own ingestion, on real files. */

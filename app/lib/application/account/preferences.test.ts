@@ -18,7 +18,10 @@ const profile: ProfileView = {
 
 function setUp({ manageLoginItem = true } = {}) {
   const file = join(temporaryFolder(), 'preferences.json');
-  const storage = createPreferencesStorage(() => file);
+  const storage = createPreferencesStorage(
+    () => file,
+    async (...line) => void world.logged.push(line),
+  );
   const account = { profile: profile as ProfileView | null, epoch: 1, error: '', clearing: false };
   const world = {
     blocked: false,
@@ -83,7 +86,6 @@ test('the first run opens the application at login and says so when it cannot', 
 test.each([
   ['{"version":1,"preferences":{"theme":"pink"}}', 'local_preferences_invalid'],
   ['{"version":1,"preferences":{"constructor":true}}', 'local_preferences_invalid'],
-  ['{"version":1', 'local_preferences_invalid'],
   ['[]', 'local_preferences_invalid'],
   ['{"version":2,"preferences":{}}', 'local_preferences_version_unsupported'],
 ])('the file %s is left alone, and changes fail, until it is mended', async (content, code) => {
@@ -95,6 +97,15 @@ test.each([
   await writeFile(file, '{"version":1,"preferences":{"sidebarCollapsed":true}}');
   expect(await service.load()).toEqual({ ready: true });
   expect(await service.change({ theme: 'dark' })).toMatchObject({ theme: 'dark', sidebarCollapsed: true });
+});
+
+test('a file that a power cut has damaged makes way for a new one', async () => {
+  const { file, service, stored, world } = setUp();
+  await writeFile(file, '');
+  expect(await service.initialize()).toEqual({ ready: true });
+  await service.change({ theme: 'dark' });
+  expect(stored()).toMatchObject({ theme: 'dark' });
+  expect(world.logged).toMatchObject([['storage', {}, { file: 'preferences.json' }]]);
 });
 
 test('a failed change leaves file, login item and preferences as they were', async () => {

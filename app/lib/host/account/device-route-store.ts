@@ -9,7 +9,7 @@ import type { Now } from '../../contracts/time.js';
 import { accountFolder } from '../../domain/account/account-scope.js';
 import { createDeviceIdentity, signDevice, type DeviceKeys } from '../../domain/account/device-proof.js';
 import { atomicJSON, readIfPresent, setAside, unlessMissing } from '../files.js';
-import { openJSON, sealJSON, type SecureEnvelope, type SecureStorage } from '../secure-storage.js';
+import { isLost, openJSON, sealJSON, type SecureEnvelope, type SecureStorage } from '../secure-storage.js';
 
 /** This computer's signing identity towards one service, for one account. */
 export interface DeviceRouteIdentity extends DeviceKeys {
@@ -68,13 +68,12 @@ export function createDeviceRouteStore({ root, secureStorage, log, now = Date.no
     return identity;
   }
 
-  /** Sealed with a key that the keyring has lost, it never opens again: this computer then needs a new identity. */
+  /** Without one that opens, this computer needs a new identity. */
   async function openOrSetAside(path: string, text: string): Promise<DeviceRouteIdentity | undefined> {
     try {
       return await open(JSON.parse(text) as RouteFile);
     } catch (error) {
-      const damaged = error instanceof SyntaxError || codeOf(error) === 'vault_value_invalid';
-      if (!damaged || !(await secureStorage.encryptionAvailable())) throw error;
+      if (!(await isLost(secureStorage, error))) throw error;
       await setAside(path);
       await log('authorization', 'device_route_unreadable', { error: codeOf(error) });
       return undefined;

@@ -1,9 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { Failure, codeOf, systemCode } from '../../contracts/failure.js';
+import type { Log } from '../../contracts/log.js';
 import type { Preferences } from '../../contracts/preferences.js';
 import { isRecord } from '../../domain/json.js';
 import { preferencesExist } from '../application-files.js';
-import { atomicJSON } from '../files.js';
+import { atomicJSON, readOrSetAside } from '../files.js';
 
 export const defaults: Readonly<Preferences> = Object.freeze({
   theme: 'system',
@@ -27,7 +28,7 @@ export function validatePreferences(value: unknown): Partial<Preferences> {
   return { ...value };
 }
 
-export async function readPreferences(file: string): Promise<Preferences> {
+async function readPreferences(file: string): Promise<Preferences> {
   let content: string;
   try {
     content = await readFile(file, 'utf8');
@@ -55,8 +56,8 @@ export interface PreferencesStorage {
   exists(): Promise<boolean>;
 }
 
-export const createPreferencesStorage = (file: () => string): PreferencesStorage => ({
-  read: () => readPreferences(file()),
+export const createPreferencesStorage = (file: () => string, log: Log): PreferencesStorage => ({
+  read: () => readOrSetAside(file(), log, () => readPreferences(file())),
   write: (preferences) => atomicJSON(file(), { version: 1, preferences }),
   exists: () => preferencesExist(file()),
 });

@@ -2,7 +2,8 @@ import { lstatSync, type Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
-import { atomicJSON, readIfPresent, unlessMissing } from '../files.js';
+import type { Log } from '../../contracts/log.js';
+import { atomicJSON, readIfPresent, readOrSetAside, unlessMissing } from '../files.js';
 
 /** The received tasks that the user cleared. Their files stay: the Bridge still needs them for its deliveries. */
 interface HistoryView {
@@ -41,12 +42,13 @@ export async function readHidden(journal: string): Promise<ReadonlySet<string>> 
   return known.hidden;
 }
 
+/** For the desktop, which writes the view. Without one, what was cleared still stays out of the stores. */
+export const readOwnHidden = (journal: string, log: Log): Promise<ReadonlySet<string>> =>
+  readOrSetAside(historyViewFile(journal), log, () => readHidden(journal));
+
 /** Hides every received task that there is now. */
-export async function clearHistoryView(
-  journal: string,
-  write: (file: string, value: unknown) => Promise<void> = atomicJSON,
-): Promise<void> {
-  const hidden = new Set(await readHidden(journal));
+export async function clearHistoryView(journal: string, log: Log): Promise<void> {
+  const hidden = new Set(await readOwnHidden(journal, log));
   const folder = `${journal}.history`;
   for (const entry of await entriesOf(folder)) {
     if (entry.isFile() && historyFile.test(entry.name)) hidden.add(entry.name);
@@ -55,7 +57,7 @@ export async function clearHistoryView(
       if (file.isFile() && historyFile.test(file.name)) hidden.add(`${entry.name}/${file.name}`);
     }
   }
-  await write(historyViewFile(journal), { version: 1, hidden: [...hidden] } satisfies HistoryView);
+  await atomicJSON(historyViewFile(journal), { version: 1, hidden: [...hidden] } satisfies HistoryView);
 }
 
 async function entriesOf(folder: string): Promise<Dirent[]> {

@@ -11,6 +11,7 @@ import {
 import { basename, dirname } from 'node:path';
 import { Failure, systemCode } from '../../contracts/failure.js';
 import { sha256 } from '../../domain/facts.js';
+import { unlessDamaged } from '../files.js';
 
 /* What the Bridge writes beside an account's state. All of it comes from outside: nothing is taken on trust. */
 
@@ -82,9 +83,9 @@ export function consumeFeed(statePath: string, partition: string, file: string, 
   }
 }
 
-/** Why each batch of the Bridge's queue waits. */
+/** Why each batch of the Bridge's queue waits. The Bridge writes a damaged queue anew. */
 export function readWaitReasons(statePath: string, partition: string): Map<string, string> {
-  const queue = readIfThere(queueFile(statePath, partition)) as { batches?: Record<string, unknown> } | null;
+  const queue = unlessDamaged(() => readIfThere(queueFile(statePath, partition))) as { batches?: object } | null;
   const reasons = new Map<string, string>();
   for (const [id, batch] of Object.entries(queue?.batches ?? {})) {
     const reason = (batch as { wait_reason?: unknown } | null)?.wait_reason;

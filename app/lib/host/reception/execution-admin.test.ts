@@ -44,7 +44,7 @@ test('without a queue there is nothing to settle', async () => {
   await expect(host.fenceDeletion(fence)).rejects.toThrow();
 });
 
-test('a task is found in the journal that knows it, unless a newer program wrote that', async () => {
+test('a task is found in the journal that knows it, or might know it, unless a newer program wrote that', async () => {
   const { host, file } = scene('');
   const write = (ending: string, journal: object) => writeFileSync(file + ending, JSON.stringify(journal));
   write('.notifications', { version: 1, results: { 'feishu-1': {}, plain: {} } });
@@ -54,4 +54,6 @@ test('a task is found in the journal that knows it, unless a newer program wrote
   await expect(find('feishu-1', 'plain', 'constructor')).resolves.toEqual(['.state', '.state', null]);
   write('.state', { version: 2, results: {} });
   await expect(find('feishu-1')).rejects.toThrow('unsupported_data_version');
+  writeFileSync(`${file}.state`, '');
+  await expect(find('feishu-1')).resolves.toEqual(['.state']);
 });

@@ -4,6 +4,7 @@ import { promisify } from 'node:util';
 import type { BridgeConfiguration } from '../../contracts/bridge.js';
 import { codeOf, Failure, isCode } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
+import { parseJSON } from '../../domain/json.js';
 import { redact } from '../../domain/redact.js';
 import { readIfPresent, unlessMissing } from '../files.js';
 
@@ -104,7 +105,10 @@ export function createExecutionAdminHost({ binary, config, env, secrets, log }: 
       for (const ending of endings) {
         const text = await readIfPresent(file + ending);
         if (text === null) continue;
-        const { version, results } = JSON.parse(text) as { version?: number; results?: object };
+        const journal: { version?: number; results?: object } | undefined = parseJSON(text);
+        // It is damaged. The Bridge's own books still tell, and it is asked next.
+        if (!journal) return '.state';
+        const { version, results } = journal;
         if (version !== undefined && version > 1) throw new Failure('unsupported_data_version');
         if (results && Object.hasOwn(results, task)) return ending;
       }

@@ -1,6 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
+import type { Log } from '../../contracts/log.js';
 import type {
   ReminderCredential,
   ReminderPolicy,
@@ -10,13 +11,14 @@ import type {
 import { inTurns } from '../../domain/pace.js';
 import { checkedPolicy, emptyPolicy, ownApp, providerOf } from '../../domain/reception/reminder-rules.js';
 import { createFileMemory } from '../file-memory.js';
-import { atomicJSON, unlessMissing } from '../files.js';
+import { atomicJSON, logSetAside, setDamagedAside, unlessDamaged, unlessMissing } from '../files.js';
 import { readNotice, readPrivateJSON, type Notice } from './notices.js';
 import { createPace } from '../pace.js';
 
 interface Dependencies {
   encrypt(text: string): Promise<Uint8Array>;
   decrypt(sealed: Uint8Array): Promise<string>;
+  log: Log;
 }
 
 const policyFile = (folder: string) => join(folder, 'policy.json');
@@ -25,7 +27,7 @@ const credentialFile = (folder: string, { credentialRef, id }: Pick<ReminderTarg
 const noticeName = /^([0-9a-f]{64})\.json$/;
 
 /** The reminder folder of one account and device. The Bridge reads the policy there, and writes the notices. */
-export function createReminderFiles({ encrypt, decrypt }: Dependencies) {
+export function createReminderFiles({ encrypt, decrypt, log }: Dependencies) {
   const rememberedPolicy = createFileMemory<ReminderPolicy | null>();
   const writePolicy = (folder: string, policy: ReminderPolicy) => atomicJSON(policyFile(folder), policy);
 
@@ -33,7 +35,11 @@ export function createReminderFiles({ encrypt, decrypt }: Dependencies) {
     readPolicy(folder: string): ReminderPolicy | null {
       const file = policyFile(folder);
       return rememberedPolicy([file], '', () => {
-        const policy = readPrivateJSON(file);
+        const policy = unlessDamaged(() => readPrivateJSON(file));
+        if (policy === null && setDamagedAside(file)) {
+          logSetAside(log, file);
+          return null;
+        }
         return policy === undefined ? null : checkedPolicy(policy);
       });
     },
@@ -86,7 +92,7 @@ export function createReminderFiles({ encrypt, decrypt }: Dependencies) {
       const notices: Notice[] = [];
       await inTurns(names ?? [], createPace(), (name) => {
         const [, key] = noticeName.exec(name) ?? [];
-        const notice = key ? readNotice(folder, key) : null;
+        const notice = key ? unlessDamaged(() => readNotice(folder, key)) : null;
         if (notice) notices.push(notice);
       });
       return notices;

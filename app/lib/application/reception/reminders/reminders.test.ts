@@ -51,6 +51,7 @@ beforeEach(() => {
     },
     current: () => ({ profile, dir: folder, guard() {}, report: (error) => void reported.push(error) }),
     applicationName: async () => undefined,
+    log: async () => {},
     now: clock.now,
     timers: clock.timers,
   });
@@ -172,6 +173,7 @@ test('the status tells what became of the latest messages', async () => {
     ];
     writeJournal(join(folder, `${key}.json`), { version: 1, key, taskId: `task-${index}`, title: 'New', deliveries });
   }
+  writeJournal(join(folder, `${hex('f')}.json`), '');
   const { recent, targets: shown } = await ask('status');
   expect(recent.map(({ event_id }) => event_id)).toEqual(
     Array.from({ length: 12 }, (_, index) => `task-${13 - index}`),
@@ -179,6 +181,13 @@ test('the status tells what became of the latest messages', async () => {
   expect(shown).toMatchObject([
     { id: targets[0]!.id, blocked: true, lastResult: { updated_at: 13, status: 'uncertain' } },
   ]);
+});
+
+test('settings that were damaged can be made anew', async () => {
+  await save(bot);
+  await writeFile(join(folder, 'policy.json'), '');
+  expect(await ask('status')).toMatchObject({ enabled: false, targets: [] });
+  expect(await save(bot)).toMatchObject({ enabled: true, targets: [{}] });
 });
 
 test('settings that others can read are not trusted', async () => {

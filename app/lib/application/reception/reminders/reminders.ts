@@ -1,3 +1,4 @@
+import type { Log } from '../../../contracts/log.js';
 import type { DisplayLocale } from '../../../contracts/profile.js';
 import type {
   ReminderAnswer,
@@ -12,6 +13,7 @@ import { systemTimers, type Now, type TimerHandle, type Timers } from '../../../
 import { destinationKey, emptyPolicy, personForm } from '../../../domain/reception/reminder-rules.js';
 import { appForm } from '../../../domain/sources/feishu/provider.js';
 import { createSerialQueue } from '../../../domain/serial-queue.js';
+import { logSetAside } from '../../../host/files.js';
 import type { RunReminder } from '../../../host/reception/notification-process.js';
 import { createReminderFiles } from '../../../host/reception/reminder-files.js';
 import { createReminderActions } from './reminder-actions.js';
@@ -33,6 +35,7 @@ interface Dependencies {
   current(): ReminderSender | null;
   /** What the platform calls the account's own app, where that is known. */
   applicationName(profile: ReminderProfile, provider: ReminderProvider): Promise<string | undefined>;
+  log: Log;
   now?: Now;
   timers?: Timers;
 }
@@ -76,7 +79,8 @@ export function createNotifications(deps: Dependencies) {
     guard();
     if (halted) return;
     running.folder = dir;
-    await run('pump', { dir, credentials }, running.controller.signal);
+    const answer = (await run('pump', { dir, credentials }, running.controller.signal)) as { damaged?: string[] };
+    for (const file of answer.damaged ?? []) logSetAside(deps.log, file);
   }
 
   return {

@@ -8,8 +8,8 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { basename, dirname, join } from 'node:path';
+import { expect, test, vi } from 'vitest';
 import { bindingName, saveBindings, testBinding } from '../../../../../test/support/store/bindings.js';
 import { startIngestion, stores } from '../../../../../test/support/store/ingestion.js';
 import {
@@ -233,6 +233,20 @@ test('what is older than the capture is imported and left alone; what the user c
   writeJournal(`${statePath}.history-view.json`, { version: 1, hidden: [] });
   await pass();
   expect(events()).toHaveLength(2);
+});
+
+test('what a power cut has damaged holds nothing up, and is set aside by whoever writes it', async () => {
+  const { statePath, pass, events } = account();
+  const log = vi.fn(async () => {});
+  const ingest = createDomainIngestion({ ...stores, log });
+  await pass();
+  writeCommit(statePath, 1, receivedTask('a'));
+  const view = writeJournal(`${statePath}.history-view.json`, '\0'.repeat(90));
+  const queue = writeJournal(`${statePath}.batches/${partition}/state.json`, '');
+  for (const _ of [1, 2]) await ingest({ statePath, device, partition });
+  expect(events()).toHaveLength(1);
+  expect([view, queue].map(existsSync)).toEqual([false, true]);
+  expect(log.mock.calls.map(([, , details]: any[]) => details)).toEqual([{ file: basename(view) }]);
 });
 
 test('why a delivery waits is stored once, however often it is looked at', async () => {

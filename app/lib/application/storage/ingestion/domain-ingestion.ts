@@ -1,4 +1,5 @@
 import type { DomainContext } from '../../../contracts/domain-context.js';
+import type { Log } from '../../../contracts/log.js';
 import type { Metadata } from '../../../data-contracts/index.js';
 import { historyViewFile } from '../../../host/events/history-view.js';
 import {
@@ -27,6 +28,7 @@ import { createRelationshipUpdate, type RelationshipUpdateDependencies } from '.
 
 interface Dependencies extends Omit<RelationshipUpdateDependencies, 'now' | 'revision' | 'storage'> {
   relationsStore: Pick<RelationsRepository, 'save' | 'emptyTimelines' | 'purge' | 'revision'>;
+  log: Log;
   now?: () => number;
 }
 
@@ -96,7 +98,14 @@ export function createDomainIngestion({ now = Date.now, ...deps }: Dependencies)
       from?.relationships,
     );
     const saved = updates.received;
-    const journals = createJournalCapture(owner, { eventsStore, now, storage, saved, from: from?.history });
+    const journals = createJournalCapture(owner, {
+      eventsStore,
+      now,
+      storage,
+      saved,
+      log: deps.log,
+      from: from?.history,
+    });
     return {
       owner,
       state,

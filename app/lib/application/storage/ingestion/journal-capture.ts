@@ -1,11 +1,12 @@
 import { lstatSync, type BigIntStats, type Stats } from 'node:fs';
 import { systemCode } from '../../../contracts/failure.js';
+import type { Log } from '../../../contracts/log.js';
 import type { EventBody, Metadata } from '../../../data-contracts/index.js';
 import { sourceFailureCode } from '../../../domain/events/capture-errors.js';
 import { normalizeDomainEvent } from '../../../domain/events/event-normalization.js';
 import { str, sha256 } from '../../../domain/facts.js';
 import { sorted } from '../../../domain/sorted.js';
-import { readHidden } from '../../../host/events/history-view.js';
+import { readOwnHidden } from '../../../host/events/history-view.js';
 import {
   consumeFeed,
   feedFolder,
@@ -39,6 +40,7 @@ interface Dependencies {
   storage: IngestionStorage;
   /** Learns of every event that was stored or changed. */
   saved: (event: EventBody) => void;
+  log: Log;
   /** How far an earlier process has captured the history folder. */
   from?: FolderPosition;
 }
@@ -92,7 +94,7 @@ export function createJournalCapture(owner: JournalOwner, deps: Dependencies) {
     try {
       followed ??= await startFollowing(metadata, pace);
       const { counts: counter, unconsumed } = followed;
-      const hidden = await readHidden(statePath);
+      const hidden = await readOwnHidden(statePath, deps.log);
       // What is new stands in the feed: it doesn't wait until the whole history was compared.
       for (const kind of kinds) {
         const news = await findNews(kind, followed, pace);
