@@ -39,6 +39,10 @@ export function createNativeAgent({ node, helper, environment, manifests, timeou
       timeout,
       killSignal: 'SIGKILL',
     });
+    const ended = once(child, 'exit') as Promise<[number | null]>;
+    // Without a free descriptor there are no streams either.
+    if (child.pid === undefined)
+      throw new Failure(unavailable, { cause: await ended.catch((error: unknown) => error) });
     let output = '';
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       output += text;
@@ -46,7 +50,7 @@ export function createNativeAgent({ node, helper, environment, manifests, timeou
     });
     child.stdin.on('error', () => {}).end(input);
     try {
-      const [code] = (await once(child, 'exit')) as [number | null];
+      const [code] = await ended;
       // The rest of its output follows, unless a process that it started holds on to it.
       if (!child.stdout.readableEnded) await Promise.race([once(child.stdout, 'end'), wait(1000)]);
       if (code === 0) return JSON.parse(output) as DriverAnswer;

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { withoutDescriptors } from '../../../test/support/descriptors.js';
 import { executable } from '../../../test/support/executables.js';
 import { isRunning } from '../../../test/support/processes.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
@@ -38,4 +39,10 @@ test.each([
 
 test('tells that there is no such program', async () => {
   await expect(runCommand('/nowhere/program', [], options)).rejects.toMatchObject({ code: 'ENOENT' });
+});
+
+test.runIf(process.platform === 'linux')('without a free descriptor a command fails, and nothing else', async () => {
+  await expect(withoutDescriptors(() => runCommand('/bin/true', [], options))).rejects.toMatchObject({
+    code: 'EMFILE',
+  });
 });

@@ -63,6 +63,9 @@ const lastWords = 1000;
 export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutput, signal: given }) =>
   new Promise((resolve, reject) => {
     const child = spawn(executable, args, { env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
+    child.on('error', (cause) => reject(new CommandError(executable, { code: systemCode(cause), cause })));
+    // Without a free descriptor there are no streams either.
+    if (child.pid === undefined) return;
     let ended: Pick<CommandOutcome, 'timedOut' | 'tooLong'> | undefined;
     const stopListening = () => {
       child.stdout.destroy();
@@ -95,10 +98,6 @@ export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutp
     given?.addEventListener('abort', giveUp, { once: true });
     if (given?.aborted) giveUp();
 
-    child.on('error', (cause) => {
-      clearTimeout(limit);
-      reject(new CommandError(executable, { code: systemCode(cause), cause }));
-    });
     child.on('exit', () => {
       clearTimeout(limit);
       given?.removeEventListener('abort', giveUp);

@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { Failure } from '../../lib/contracts/failure.js';
+import { Failure, systemCode } from '../../lib/contracts/failure.js';
 import { parseJSON } from '../../lib/domain/json.js';
 import { linesOf } from '../../lib/host/lines.js';
 
@@ -42,10 +42,15 @@ export function createHelper(deps: Dependencies) {
       detached: true,
     });
     child = started;
+    started.on('error', (error) => {
+      // That says nothing about the desktop. There are no streams then either.
+      worked ||= systemCode(error) === 'EMFILE';
+      ended(started);
+    });
+    started.on('exit', () => ended(started));
+    if (started.pid === undefined) return;
     started.stdin!.on('error', () => {});
     linesOf(started.stdio[3] as Readable).on('data', hear);
-    started.on('error', () => ended(started));
-    started.on('exit', () => ended(started));
   }
 
   function hear(line: string): void {

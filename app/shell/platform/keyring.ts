@@ -17,14 +17,18 @@ export function createKeyring(node = process.execPath): Keyring {
 
   async function ask(name: string, secret: string): Promise<Buffer | null> {
     const child = spawn(node, [program, name], { stdio: ['pipe', 'pipe', 'pipe'] });
+    const ended = new Promise<number | null>((done, fail) => child.on('error', fail).on('close', done));
     running.add(child);
     const output = { stdout: '', stderr: '' };
-    child.stdout.setEncoding('utf8').on('data', (text: string) => (output.stdout += text));
-    child.stderr.setEncoding('utf8').on('data', (text: string) => (output.stderr += text));
-    child.stdin.on('error', () => {});
-    child.stdin.end(secret);
+    // Without a free descriptor there are no streams either.
+    if (child.pid !== undefined) {
+      child.stdout.setEncoding('utf8').on('data', (text: string) => (output.stdout += text));
+      child.stderr.setEncoding('utf8').on('data', (text: string) => (output.stderr += text));
+      child.stdin.on('error', () => {});
+      child.stdin.end(secret);
+    }
     try {
-      const code = await new Promise<number | null>((done, fail) => child.on('error', fail).on('close', done));
+      const code = await ended;
       if (code !== 0)
         throw new Error(/^\w*Error(?: \[\w+\])?: (.*)$/m.exec(output.stderr)?.[1] ?? 'the keyring gave no answer');
       const answer = JSON.parse(output.stdout) as { secret: string | null };

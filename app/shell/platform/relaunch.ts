@@ -16,9 +16,11 @@ export function startAgainAfterExit({ command, askStarter = toParent }: Dependen
     stdio: ['pipe', 'ignore', 'ignore'],
   });
   child.on('error', (error) => console.error(`Tavirn could not arrange its new start: ${error.message}`));
+  child.unref();
+  // Without a free descriptor there are no streams either.
+  if (child.pid === undefined) return;
   child.stdin.on('error', () => {});
   (child.stdin as unknown as { unref(): void }).unref();
-  child.unref();
 }
 
 function toParent(message: object): boolean {

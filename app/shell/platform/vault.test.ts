@@ -1,6 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { withoutDescriptors } from '../../../test/support/descriptors.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
 import { createKeyring, type Keyring } from './keyring.js';
 import { createVault } from './vault.js';
@@ -84,3 +85,11 @@ test('without a keyring the vault says so once and the event loop goes on', asyn
   }
   expect(lines).toEqual([expect.stringMatching(/^The system keyring can't be used.*: .+\.$/)]);
 });
+
+test.runIf(process.platform === 'linux')(
+  'without a free descriptor the keyring is unavailable for the moment',
+  async () => {
+    const { read } = createKeyring();
+    await expect(withoutDescriptors(() => read('data'))).rejects.toThrow('system_keychain_unavailable');
+  },
+);

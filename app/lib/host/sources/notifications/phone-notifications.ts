@@ -83,8 +83,8 @@ const convert = (converter: string, content: Buffer) =>
       if (error) failed(new Failure('notification_store_format', { cause: error }));
       else done(output);
     });
-    // It may end without reading everything; then its exit tells.
-    child.stdin!.on('error', () => {}).end(content);
+    // It may end without reading everything, or not begin; the call above tells.
+    child.stdin?.on('error', () => {}).end(content);
   });
 
 function rowsOf(archive: unknown): Row[] {
