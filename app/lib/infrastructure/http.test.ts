@@ -1,7 +1,12 @@
 import type { ServerResponse } from 'node:http';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { describe, expect, test } from 'vitest';
 import { loopback } from '../../../test/support/loopback.js';
 import { cancelledBy, readBoundedBytes, requestBytes, requestText } from './http.js';
+
+setFlagsFromString('--expose-gc');
+const collectGarbage = runInNewContext('gc') as () => void;
 
 /** A server whose answers the test writes. `idle` resolves once no client waits for one any more. */
 async function scripted(answer: (response: ServerResponse) => void) {
@@ -35,8 +40,11 @@ describe('an exchange ends', () => {
   test.each(['options', 'fetcher'])('with the reason of its caller, given by %s', async (way) => {
     const caller = new AbortController();
     const { origin, idle } = await scripted((response) => {
-      trickle(response);
-      setTimeout(() => caller.abort(new Error('changed_my_mind')), 50);
+      response.write('.');
+      setTimeout(() => {
+        collectGarbage();
+        caller.abort(new Error('changed_my_mind'));
+      }, 50);
     });
     const call =
       way === 'options'
@@ -71,9 +79,9 @@ describe('the cap', () => {
       response.on('drain', more);
       more();
     });
-    await expect(requestBytes(origin, {}, { maxBytes: 5000, tooLarge: 'image_too_large' })).rejects.toThrow(
-      'image_too_large',
-    );
+    const fetcher = cancelledBy(new AbortController().signal);
+    const settings = { fetcher, maxBytes: 5000, tooLarge: 'image_too_large' };
+    await expect(requestBytes(origin, {}, settings)).rejects.toThrow('image_too_large');
     await idle();
   });
 
