@@ -64,10 +64,10 @@ export const actions: Record<string, (input: any) => Promise<unknown>> = {
   resolve,
   pump({ dir, credentials }: Input) {
     let closed = false;
-    const started = Date.now();
+    const started = performance.now();
     // Our standard input ends when the desktop wants us to; after 30 s it ends us.
     process.stdin.once('end', () => (closed = true)).resume();
-    const stopped = () => closed || Date.now() - started > 15_000;
+    const stopped = () => closed || performance.now() - started > 15_000;
     return pump({ folder: dir, credentials, stopped, origin }).finally(() => process.stdin.destroy());
   },
 };

@@ -40,7 +40,7 @@ async function readTickets(root: Root): Promise<[file: string, ticket: Ticket][]
   const files = names.filter((name) => name.endsWith('.json')).map((name) => join(folderOf(root), name));
   const tickets = await Promise.all(files.map((file) => readPrivate<Ticket>(file).catch(() => null)));
   const read = files.flatMap((file, at): [string, Ticket][] => (tickets[at] ? [[file, tickets[at]]] : []));
-  const late = read.filter(([, { issued }]) => Date.now() - issued > lifetime);
+  const late = read.filter(([, { issued }]) => Math.abs(Date.now() - issued) > lifetime);
   await discard(late);
   return read.filter((entry) => !late.includes(entry));
 }

@@ -31,7 +31,7 @@ export function createSessionFiles(now: Now) {
     const entry = await unlessMissing(lstat(path));
     if (!entry) return [];
     const known = folders.get(path);
-    const age = known ? now() - known.read : Infinity;
+    const age = known ? Math.abs(now() - known.read) : Infinity;
     const rests = known && known.files.size > many && age < known.files.size * restForEach;
     if (known && age < trust && (rests || known.changed === entry.mtimeMs)) return recordsOf(known);
 

@@ -120,6 +120,10 @@ test('a Hermes that was killed in the middle of a note blocks nobody for long', 
   const lock = `${sessionFile({ root: manifest.root! }, id)}.lock`;
   mkdirSync(lock, { recursive: true });
   expect((await say(bind)).steps).toMatchObject([{ error: 'runtime_registry_busy' }]);
-  utimesSync(lock, new Date(), new Date(Date.now() - 11_000));
-  expect((await say(bind)).steps).toMatchObject([{ answer: { status: 'verified' } }]);
+  // In the future, if the clock was set back.
+  for (const age of [11_000, -11_000]) {
+    mkdirSync(lock, { recursive: true });
+    utimesSync(lock, new Date(), new Date(Date.now() - age));
+    expect((await say(bind)).steps).toMatchObject([{ answer: { status: 'verified' } }]);
+  }
 });

@@ -35,7 +35,7 @@ export const writePrivate = (file: string, value: unknown, options: { createOnly
   atomicFile(file, JSON.stringify(value), options);
 
 const lockPatience = 1500;
-/** A process that was killed leaves its lock behind. */
+/** A process that was killed leaves its lock behind. The clock may have been set back since. */
 const lockLifetime = 10_000;
 
 /** Reads, changes and writes a record while no other process does. Gives what is written; nothing, to leave it alone. */
@@ -56,18 +56,18 @@ export async function changePrivate<Value>(
 
 async function takeLock(lock: string): Promise<void> {
   await mkdir(dirname(lock), { recursive: true, mode: 0o700 });
-  for (const end = Date.now() + lockPatience; ; await pause(15)) {
+  for (const end = performance.now() + lockPatience; ; await pause(15)) {
     try {
       return await mkdir(lock, { mode: 0o700 });
     } catch (error) {
       if (systemCode(error) !== 'EEXIST') throw error;
     }
     const taken = await unlessMissing(stat(lock));
-    if (taken && Date.now() - taken.mtimeMs > lockLifetime) {
+    if (taken && Math.abs(Date.now() - taken.mtimeMs) > lockLifetime) {
       // Renamed first: of several who find it, only one removes it.
       const stale = `${lock}.${process.pid}.${Date.now()}`;
       await unlessMissing(rename(lock, stale));
       await rm(stale, { recursive: true, force: true });
-    } else if (Date.now() > end) throw new Failure('runtime_registry_busy');
+    } else if (performance.now() > end) throw new Failure('runtime_registry_busy');
   }
 }

@@ -118,7 +118,8 @@ def locked(path):
 def remove_stale(lock):
     """A process that was killed leaves its lock behind. Renamed first: of several who find it, only one removes it."""
     try:
-        if time.time() - lock.stat().st_mtime < 10:
+        # The clock may have been set back since.
+        if abs(time.time() - lock.stat().st_mtime) < 10:
             return False
         stale = lock.with_name(f"{lock.name}.{secrets.token_hex(8)}")
         lock.rename(stale)
