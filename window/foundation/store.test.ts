@@ -215,6 +215,20 @@ test('the connections are read again when a hint came during the read, not when 
   expect(count('/api/v1/state')).toBe(before + 3);
 });
 
+test('what is shown grows old by the time that passes, also after the clock was set back', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { refreshConnections, loadInitialState, count } = open();
+  await loadInitialState();
+  const before = count('/api/v1/state');
+  vi.setSystemTime(Date.now() - 8 * 3_600_000);
+  await refreshConnections();
+  expect(count('/api/v1/state')).toBe(before);
+  vi.advanceTimersByTime(30_000);
+  await refreshConnections();
+  expect(count('/api/v1/state')).toBe(before + 1);
+});
+
 test('rules that were written meanwhile stand against an older answer', async () => {
   const { state, readAgentRules, writeAgentRules, loadInitialState, scripted } = open();
   await loadInitialState();

@@ -1,6 +1,6 @@
 import { effectScope, inject, nextTick, watch, type InjectionKey } from 'vue';
 import type { TavirnBridge, WindowFacts } from '../../app/window-bridge/requests.js';
-import type { Now } from '../../app/lib/contracts/time.js';
+import { createSteadyClock, type Now } from '../../app/lib/contracts/time.js';
 import { createBridgeClient } from './bridge-client.js';
 import { sourcePlatforms } from './catalogues.js';
 import { createApplicationUpdates } from './commands/application-updates.js';
@@ -47,7 +47,7 @@ export function useStore(): Store {
 export const provideStore = (app: { provide(key: typeof storeKey, store: Store): unknown }, store: Store) =>
   void app.provide(storeKey, store);
 
-export function createStore({ bridge, toasts, storage, facts = {}, now = Date.now }: Deps) {
+export function createStore({ bridge, toasts, storage, facts = {}, now = createSteadyClock() }: Deps) {
   const api = createBridgeClient(bridge);
   const state = createWindowState();
   if (facts.theme) state.prefs.theme = facts.theme;

@@ -24,7 +24,7 @@ const filters = ['platform', 'target', 'status', 'q', 'from', 'to', 'cursor'] as
 export type CollaborationCache = ReturnType<typeof createCollaborationCache>;
 
 /** The hosted collaboration reads: each kept five minutes, and read only for a page that is looked at. */
-export function createCollaborationCache(reader: (input: CollaborationQuery) => Promise<unknown>, now: Now = Date.now) {
+export function createCollaborationCache(reader: (input: CollaborationQuery) => Promise<unknown>, now: Now) {
   const entries = new Map<string, Entry>();
   let revision = 0;
 

@@ -14,13 +14,13 @@ interface Deps {
   generation(): number;
   errorText(error: unknown): string;
   storage: Pick<Storage, 'getItem' | 'setItem'>;
-  now?: Now;
+  now: Now;
 }
 
 const snapshotKeptFor = 30_000;
 
 /** What is connected: the connections snapshot, the agent rules and the order in which platforms became ready. */
-export function createConnectionState({ state, api, generation, errorText, storage, now = Date.now }: Deps) {
+export function createConnectionState({ state, api, generation, errorText, storage, now }: Deps) {
   let snapshotBegun: number | undefined;
   let orderKey: string | undefined;
 

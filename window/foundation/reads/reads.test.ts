@@ -92,7 +92,7 @@ test('a collaboration read is kept, joined, repeated when invalidated and left w
 });
 
 test('the cache forgets the oldest of more than 64 requests', async () => {
-  const cache = createCollaborationCache(async () => ({ items: [] }));
+  const cache = createCollaborationCache(async () => ({ items: [] }), Date.now);
   for (let page = 0; page < 65; page++) await cache.read({ action: 'events', cursor: `${page}` }, () => true);
   expect(cache.peek({ action: 'events', cursor: '0' })).toBeUndefined();
   expect(cache.peek({ action: 'events', cursor: '1' })).toBeDefined();
@@ -106,7 +106,14 @@ test('platforms keep the order in which they became ready, for each account', ()
     setItem: (key: string, value: string) => void stored.set(key, value),
   };
   const api = {} as never;
-  const connections = createConnectionState({ state, api, storage, generation: () => 1, errorText: String });
+  const connections = createConnectionState({
+    state,
+    api,
+    storage,
+    generation: () => 1,
+    errorText: String,
+    now: Date.now,
+  });
   const catalogue = [{ id: 'browser', builtIn: true }, { id: 'github' }, { id: 'gitlab' }, { id: 'notion' }];
 
   state.status = { accountScope: 'one' };

@@ -1,5 +1,6 @@
 import { onScopeDispose, watch } from 'vue';
 import type { ReceivingScope } from '../../../../app/lib/contracts/sources/desktop-connections.js';
+import { createSteadyClock } from '../../../../app/lib/contracts/time.js';
 
 interface Deps {
   scopes(): readonly ReceivingScope[];
@@ -17,10 +18,11 @@ const followedFor = 660_000;
 export function useCreations({ scopes, read, failed, locked }: Deps) {
   /** By id, when it was first seen. */
   const since = new Map<string, number>();
+  const steady = createSteadyClock();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function plan() {
-    const due = [...since.values()].some((begun) => Date.now() - begun < followedFor);
+    const due = [...since.values()].some((begun) => steady() - begun < followedFor);
     if (due) timer ??= setTimeout(() => void tick(), every);
   }
 
@@ -42,7 +44,7 @@ export function useCreations({ scopes, read, failed, locked }: Deps) {
       const creating = new Set(now.filter(({ state }) => state === 'creating').map(({ id }) => id));
       const broken = now.filter(({ id, state }) => state === 'failed' && since.has(id));
       for (const id of since.keys()) if (!creating.has(id)) since.delete(id);
-      for (const id of creating) if (!since.has(id)) since.set(id, Date.now());
+      for (const id of creating) if (!since.has(id)) since.set(id, steady());
       broken.forEach(failed);
       plan();
     },
