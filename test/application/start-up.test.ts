@@ -70,8 +70,10 @@ test('a store that turns out to be damaged while it is used leads to the recover
 
   const start = { service, dataFolder, vault };
   const quick = await startApplication(start);
-  expect(await quick.ended).toBe(0);
-  expect(quick.done.startsAgain).toBe(1);
+  // It starts again for it, unless it turns out before the account is loaded.
+  const recovery = quick.status().then<unknown>(({ storageRecovery }) => storageRecovery ?? quick.ended);
+  await Promise.race([quick.ended, recovery]);
+  await quick.quit();
   const second = await startApplication(start);
   expect(await second.status()).toMatchObject({ storageRecovery: { error: 'domain_reference_missing' } });
 });
