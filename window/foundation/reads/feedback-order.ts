@@ -44,7 +44,7 @@ function merged(known: RecentItem, item: RecentItem): RecentItem {
 
 const isDetailed = (item: RecentItem) => Boolean(item.detailed || item.event_items?.length);
 
-const feedbackTime = (item: RecentItem) => milliseconds(item.created_at || item.updated_at);
+const feedbackTime = (item: RecentItem) => milliseconds(item.created_at || item.received_at || item.updated_at);
 
 /** Services write seconds, milliseconds or a date text. */
 function milliseconds(value: unknown): number {

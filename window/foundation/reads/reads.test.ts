@@ -18,8 +18,9 @@ test('sorts feedback by time, however the time is written, and shows each item o
     { id: 'undated' },
     { id: 'wrong', created_at: 'soon' },
     { id: 'old', created_at: 5 },
+    { id: 'received', received_at: 4, updated_at: 9 },
   ];
-  expect(ids(sortRecent(items as RecentItem[]))).toEqual(['newest', 'a', 'b', 'old', 'undated']);
+  expect(ids(sortRecent(items as RecentItem[]))).toEqual(['newest', 'a', 'b', 'old', 'received']);
 });
 
 test('a merge keeps the richer text and the earlier time', () => {

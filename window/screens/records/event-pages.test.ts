@@ -9,7 +9,8 @@ function numbers(seed: number) {
   };
 }
 
-const newestFirst = (a: EventRow, b: EventRow) => b.created_at! - a.created_at! || (a.id < b.id ? -1 : 1);
+const timeOf = (row: EventRow) => row.created_at ?? row.received_at!;
+const newestFirst = (a: EventRow, b: EventRow) => timeOf(b) - timeOf(a) || (a.id < b.id ? -1 : 1);
 
 /** A service whose cursor names the last row that it gave, so new rows above don't move it. */
 function stream(rows: EventRow[], limit: number): Stream {
@@ -28,12 +29,17 @@ test('paging to the end shows every row once and in order, whatever arrives mean
   for (let seed = 1; seed <= 1000; seed += 1) {
     const random = numbers(seed);
     const rows = (name: string) =>
-      Array.from({ length: random(70) }, (_, index) => ({ id: `${name}${index}`, created_at: 1000 + random(40) }));
+      Array.from({ length: random(70) }, (_, index): EventRow => {
+        const time = 1000 + random(40);
+        // Not every platform tells when a comment was written.
+        return {
+          id: `${name}${index}`,
+          ...(random(3) ? { created_at: time } : { created_at: null, received_at: time }),
+        };
+      });
     const [local, feedback] = [rows('local'), rows('feedback')];
     const streams = [stream(local, 20), stream(feedback, 1 + random(20))] as const;
-    const expected = [...local, ...feedback].sort(
-      (a, b) => b.created_at - a.created_at || Number(a.id > b.id ? -1 : 1),
-    );
+    const expected = [...local, ...feedback].sort((a, b) => timeOf(b) - timeOf(a));
 
     const shown: EventRow[] = [];
     let start: PageStart | null = null;
@@ -55,7 +61,7 @@ test('paging to the end shows every row once and in order, whatever arrives mean
       ids.length,
       expected.map(({ id }) => id).toSorted(),
     ]);
-    expect(shown.map(({ created_at }) => created_at)).toEqual(expected.map(({ created_at }) => created_at));
+    expect(shown.map(timeOf)).toEqual(expected.map(timeOf));
   }
 });
 
