@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { buttonNamed, mounted } from '../../../test/support/window/mounted.js';
 import { fail } from '../../../test/support/window/scripted/main-process.js';
 import { eventDetail, eventPage, events } from '../../../test/support/window/scripted/event-data.js';
+import SelectField from '../../components/fields/SelectField.vue';
 import RecordsView from './RecordsView.vue';
 
 afterEach(() => vi.useRealTimers());
@@ -94,7 +95,7 @@ test('a page that cannot be read leaves the one before in its place', async () =
 test('a service that hangs holds up one page, not each of them, and its late answer still comes', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'] });
   let answer: (page: unknown) => void = () => {};
-  const { titles, text } = await records(({ store, scripted }) => {
+  const { wrapper, titles, text } = await records(({ store, scripted }) => {
     store.state.capabilities.browserReviewVersion = 1;
     scripted.answer('browserReviews', () => new Promise((resolve) => (answer = resolve)));
   });
@@ -106,6 +107,15 @@ test('a service that hangs holds up one page, not each of them, and its late ans
   expect([text().includes('Page 2'), buttonNamed('Next Page').disabled]).toEqual([true, false]);
   buttonNamed('Previous Page').click();
   await vi.advanceTimersByTimeAsync(0);
+
+  // GitHub's events have nothing to do with it.
+  const filter = async (platform: string) => {
+    wrapper.findAllComponents(SelectField)[0]!.vm.$emit('update:modelValue', platform);
+    buttonNamed('Filter').click();
+    await vi.advanceTimersByTimeAsync(5000);
+    return text().includes('temporarily unavailable');
+  };
+  expect([await filter('github'), await filter('')]).toEqual([false, true]);
 
   const createdAt = (events[0]!.created_at + 1) * 1000;
   answer({ items: [{ id: 'f9', roundId: 'r1', captureKind: 'text', createdAt }], total: 1, next: null });
