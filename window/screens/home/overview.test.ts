@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { overallStatus, type MapEntry } from './overview.js';
+import { receiving } from '../../../test/support/window/scripted/states.js';
+import { openClawCardState } from '../../foundation/views/openclaw-card.js';
+import { localAgents, overallStatus, type MapEntry } from './overview.js';
 
 const entry = (id: string, tone: MapEntry['tone'] = 'success'): MapEntry => ({
   id,
@@ -38,4 +40,13 @@ test('the detail names everything that needs attention', () => {
     tone: 'danger',
     detail: 'Notion · Needs attention; Feishu · Needs attention',
   });
+});
+
+test('an agent whose last connection was deleted is none, also beside an OpenClaw that waits to be connected', () => {
+  const agents = (connectionCount: number) => {
+    const runtimes = receiving.runtimes.map((row) => ({ ...row, connectionCount }));
+    const status = { ...receiving, agent: '/usr/bin/openclaw', runtimes };
+    return localAgents({ status }, openClawCardState(status, {}, {})).map(({ id }) => id);
+  };
+  expect([agents(1), agents(0)]).toEqual([['codex'], ['openclaw']]);
 });

@@ -60,14 +60,16 @@ function workspaceIdentity(id: 'linear' | 'clickup', connection: Connection): st
 }
 
 /** The agents that were found on this computer, in the order of the catalogue. */
-export function localAgents({ status }: WindowState, card: OpenClawCard): MapEntry[] {
+export function localAgents({ status }: Pick<WindowState, 'status'>, card: OpenClawCard): MapEntry[] {
+  // An installation outlives its last connection.
+  const runtimes = (status.runtimes ?? []).filter(({ connectionCount }) => connectionCount !== 0);
   return agentPlatforms
     .filter(({ supported }) => supported)
     .flatMap(({ id, name }): MapEntry[] => {
       const channels = status.receiverHealth?.channels ?? {};
       const channel = Object.hasOwn(channels, id) ? channels[id] : undefined;
-      if (id === 'openclaw') return openClawEntry(status, card, name, channel);
-      const rows = (status.runtimes ?? []).filter(({ runtime }) => runtime === id);
+      if (id === 'openclaw') return openClawEntry({ ...status, runtimes }, card, name, channel);
+      const rows = runtimes.filter(({ runtime }) => runtime === id);
       if (!rows.length) return [];
       const { ready, tone, label, detail } = runtimeConnectionSummary(rows, channel);
       return [{ id, name, ready, tone, status: label, healthLabel: label, healthDetail: detail }];
