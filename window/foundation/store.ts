@@ -116,6 +116,12 @@ export function createStore({ bridge, toasts, storage, facts = {}, now = createS
   });
   const { loadInitialState } = initialLoad;
 
+  /** For what a load that runs already may have asked too early. */
+  async function loadAgain() {
+    await initialLoad.running?.catch(() => {});
+    return loadInitialState();
+  }
+
   async function reloadStatus() {
     await initialLoad.running?.catch(() => {});
     if (typeof api.refreshStatus === 'function') gate.accept(await api.refreshStatus());
@@ -174,6 +180,7 @@ export function createStore({ bridge, toasts, storage, facts = {}, now = createS
     pollStatus,
     reloadStatus,
     loadInitialState,
+    loadAgain,
     refreshUsage,
     /** Says that something worked, where `run` can't. */
     announce: (text: string) => toasts.success(localize(text)),

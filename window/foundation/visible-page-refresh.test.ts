@@ -74,3 +74,12 @@ test('hints that keep coming cost one refresh in each pause, and whoever asks wa
   request();
   expect(runs).toHaveLength(4);
 });
+
+test('what was missed while push was away is read once it is back', async () => {
+  const { scripted, store, runs } = await page();
+  for (const pushState of ['degraded', 'connected']) {
+    scripted.update({ pushState });
+    await store.pollStatus();
+  }
+  expect(runs).toHaveLength(1);
+});

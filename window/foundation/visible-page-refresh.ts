@@ -1,5 +1,5 @@
 import { onMounted, onUnmounted, watch } from 'vue';
-import type { ChangeType } from '../../app/lib/contracts/app-change.js';
+import { changeTypes, type ChangeType } from '../../app/lib/contracts/app-change.js';
 import type { PageName } from './state.js';
 import { useStore } from './store.js';
 
@@ -54,6 +54,13 @@ export function useVisiblePageRefresh(
   const look = () => void check().catch(() => {});
 
   watch(() => [state.page, state.settings, state.status.connected, wanted()], look);
+  watch(
+    () => state.status.pushState,
+    (push, before) => {
+      // While it was away, hints were lost, and the service may have answered nothing.
+      if (before && push === 'connected' && changeTypes.some(concerned)) request();
+    },
+  );
   onMounted(() => {
     mounted = true;
     release = api.onChanged(({ type }) => {

@@ -103,6 +103,23 @@ test('looks after the shown page regularly and when the user comes back', async 
   expect(page.refreshCloud).toHaveBeenCalledTimes(1);
 });
 
+test('what a service that was away could not answer is read when push is back, after a load that still waits', async () => {
+  const { state, scripted, clock, started, routine } = start('home');
+  await started;
+  scripted.update({ pushState: 'degraded' });
+  await clock.settle();
+  const requests = ['/api/v1/usage', '/api/v1/state', '"account"'].map((part) =>
+    scripted.hold(part, 'service_timeout'),
+  );
+  void routine.load();
+  await clock.settle();
+  scripted.update({ pushState: 'connected' });
+  for (const request of requests) request.release();
+  await clock.settle();
+  expect(requests.every(({ asked }) => asked)).toBe(true);
+  expect(state.errors).toEqual({});
+});
+
 test('a bridge with only the older notifications is followed as well', async () => {
   let history!: (revision: number, preview: null) => void;
   const { clock, started, reads } = start('home', ({ tavirn }) => {
