@@ -51,6 +51,22 @@ test('the chooser closes once everything was added, although nobody could read t
   expect(document.querySelector('[role=dialog]')).toBeNull();
 });
 
+test('nobody reads on for a chooser that was closed', async () => {
+  const { press, scripted } = await opened();
+  await press('Add a repository');
+  let reads = 0;
+  let answer = () => {};
+  scripted.answerPath('/discover', () => {
+    const next = 10 + (reads += 1);
+    return new Promise((done) => (answer = () => done({ items: [], next })));
+  });
+  await press('Next Page');
+  await press('Cancel');
+  answer();
+  await flushPromises();
+  expect(reads).toBe(1);
+});
+
 test('another linked account forgets what was chosen for the first', async () => {
   const { choose, scripted, store } = await opened();
   await choose('acme/website');

@@ -16,9 +16,9 @@ export function createDiscovery(readPage: (page: Page) => Promise<DiscoveredRepo
     get hasMore() {
       return Boolean(next);
     },
-    /** Reads on until this many are known, or all. */
-    async find(count: number): Promise<void> {
-      while (known.size < count && next) {
+    /** Reads on until this many are known, or all, or nobody wants them any more. */
+    async find(count: number, isWanted = () => true): Promise<void> {
+      while (known.size < count && next && isWanted()) {
         const page: Page = next;
         const answer = await readPage(page);
         read.add(String(page));
