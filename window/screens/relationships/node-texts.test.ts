@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ShownEntry } from '../../../app/lib/contracts/artifacts/relationship-views.js';
 import { shortAgent, shortReference } from './names.js';
-import { eventLinks, nodeFacts, sourceLinks, type NodeArtifact } from './node-texts.js';
+import { eventLinks, nodeFacts, nodeSummary, sourceLinks, type NodeArtifact } from './node-texts.js';
 
 const node = (...entries: object[]) => ({
   id: 'n',
@@ -32,6 +32,17 @@ test('the entry that somebody came for stands for its event', () => {
   expect(eventLinks(shown, 'e1')).toEqual([
     { event: 'a', entry: 'e1' },
     { event: 'b', entry: 'e2' },
+  ]);
+});
+
+test('a text that goes on in its event ends with a sign for it', () => {
+  const summary = (length: number, event_id?: string) =>
+    nodeSummary(node({ kind: 'feedback', event_id, text: 'x'.repeat(length) })).replace(/^x+/, '');
+  expect([summary(256, 'event'), summary(255, 'event'), summary(254, 'event'), summary(300)]).toEqual([
+    '…',
+    '…',
+    '',
+    '',
   ]);
 });
 
