@@ -81,6 +81,21 @@ test('what one look failed to read, the next one takes back', async () => {
   expect(store.state.githubFlow.cancellation).toBe(true);
 });
 
+test('neither connections that cannot be read nor a look that nobody sees make GitHub need attention', async () => {
+  const { press, passes, scripted, store, wrapper } = await opened();
+  await press('Revoke access');
+  await press('Open GitHub');
+  scripted.answerPath('/state', () => fail('service_timeout'));
+  await passes(10_000);
+  expect(Object.keys(store.state.errors)).toEqual(['snapshot']);
+  const probe = scripted.hold('github/discover', 'platform_unavailable');
+  await passes(10_000);
+  wrapper.unmount();
+  probe.release();
+  await passes(0);
+  expect([probe.asked, Object.keys(store.state.errors)]).toEqual([true, ['snapshot']]);
+});
+
 test('a page that was opened counts, although the connections could not be read afterwards', async () => {
   const { press, asked, scripted, toasts, wrapper } = await opened('empty');
   scripted.answerPath('/state', () => fail('service_timeout'));

@@ -29,14 +29,15 @@ export function useGithubConnection(synchronized: () => unknown) {
   );
   const waiting = computed(() => authorizing.value || state.githubFlow.scope || state.githubFlow.cancellation);
 
+  let shown = true;
   let looking = false;
   /** The user came back while something else ran. */
   let returnedMeanwhile = false;
   /** The error that a look left, which the next one takes back. */
   let told = '';
 
-  /** What failed here is told by `errors.snapshot`; the command before it has worked. */
-  const readAgain = () => refreshConnections({ force: true, invalidated: true }).catch(() => null);
+  /** What fails here is told by `errors.snapshot`, and is no trouble of GitHub's. */
+  const readAgain = (force = true, invalidated = true) => refreshConnections({ force, invalidated }).catch(() => null);
   const identity = () => card.value.authorization?.user_id || card.value.authorization?.login || '';
 
   function takeBack() {
@@ -139,7 +140,7 @@ export function useGithubConnection(synchronized: () => unknown) {
       }
       const wasRead = ask === 'synchronize' && (await synchronize());
       const force = seen.returned || seen.gone !== undefined || waiting.value;
-      if (!wasRead) await refreshConnections({ force, invalidated: seen.returned });
+      if (!wasRead && !(await readAgain(force, seen.returned))) return;
       const { authorized, authorization } = card.value;
       seen.account = { authorized, user: identity(), revoked: authorization?.reason === 'revoked' };
     }
@@ -158,7 +159,8 @@ export function useGithubConnection(synchronized: () => unknown) {
       await follow({ returned }, current);
       if (current()) takeBack();
     } catch (error) {
-      if (current()) state.errors.github = told = errorText(error);
+      // Once the panel is gone, nobody looks again and takes it back.
+      if (shown && current()) state.errors.github = told = errorText(error);
     } finally {
       confirming.value = false;
       looking = false;
@@ -178,8 +180,7 @@ export function useGithubConnection(synchronized: () => unknown) {
     (runs) => runs || catchUp(),
   );
   onUnmounted(() => {
-    returnedMeanwhile = false;
-    // Nobody looks any more, so nobody would take it back.
+    shown = returnedMeanwhile = false;
     takeBack();
   });
 
