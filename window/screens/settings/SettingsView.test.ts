@@ -84,6 +84,24 @@ test('what is being read, or could not be, is neither nothing nor zero', async (
   expect(toasts.error).not.toHaveBeenCalled();
 });
 
+test('a section that is opened again during its read reads once more, for what it is opened for now', async () => {
+  const { scripted, open, openDiagnostics, shown, asked } = await opened('');
+  for (const [section, request, read] of [
+    ['storage', 'storage', '46.3 MiB'],
+    ['diagnostics', 'logs', 'Total: 2'],
+  ] as const) {
+    const first = scripted.hold(`["${request}"`);
+    await open(section);
+    await open('');
+    if (section === 'diagnostics') openDiagnostics({ task: 'task-7' });
+    else await open(section);
+    first.release();
+    await flushPromises();
+    expect(shown()).toContain(read);
+  }
+  expect(asked('logs').map(([query]) => (query as { task: string }).task)).toEqual(['', 'task-7']);
+});
+
 test('the window follows another language at once', async () => {
   const { changePreferences, shown } = await opened('general');
   await changePreferences({ locale: 'zh-CN' });
@@ -124,6 +142,14 @@ test('the log opens at the task that another screen asked about', async () => {
   await open('general');
   await open('diagnostics');
   expect(lastQuery()).toMatchObject({ task: 'task', exactTask: false });
+
+  openDiagnostics({ module: 'bridge' });
+  await flushPromises();
+  expect(lastQuery()).toMatchObject({ task: '', module: 'bridge' });
+  await open('general');
+  openDiagnostics({ task: 'task-8' });
+  await flushPromises();
+  expect(lastQuery()).toMatchObject({ task: 'task-8', exactTask: true });
 });
 
 test('an export that the user called off is no success', async () => {
