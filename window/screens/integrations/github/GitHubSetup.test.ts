@@ -97,12 +97,18 @@ test('neither connections that cannot be read nor a look that nobody sees make G
 });
 
 test('a page that was opened counts, although the connections could not be read afterwards', async () => {
-  const { press, asked, scripted, toasts, wrapper } = await opened('empty');
+  const { press, asked, scripted, store, toasts, wrapper } = await opened('empty');
   scripted.answerPath('/state', () => fail('service_timeout'));
   await press('Connect GitHub');
   expect(asked('openURL')).toEqual([['https://github.example/authorize']]);
   expect(toasts.error).not.toHaveBeenCalled();
   expect(wrapper.text()).toContain('Please complete the authorization on GitHub.');
+
+  // The service says first that it is done.
+  scripted.answerPath('/state', () => ({ connections: { github: { authorization: { status: 'authorized' } } } }));
+  await store.refreshConnections({ invalidated: true });
+  await flushPromises();
+  expect(wrapper.text()).not.toContain('Please complete the authorization on GitHub.');
 });
 
 test('without synchronization in one call, each installation that works has its own', async () => {
