@@ -1,7 +1,8 @@
 import { flushPromises } from '@vue/test-utils';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { mounted } from '../../../test/support/window/mounted.js';
 import { fail } from '../../../test/support/window/scripted/main-process.js';
+import DateRangeFilter from '../../components/fields/DateRangeFilter.vue';
 import type { SettingsSection } from '../../foundation/state.js';
 import { displayLanguage } from '../../foundation/translation.js';
 import SettingsView from './SettingsView.vue';
@@ -100,6 +101,16 @@ test('a section that is opened again during its read reads once more, for what i
     expect(shown()).toContain(read);
   }
   expect(asked('logs').map(([query]) => (query as { task: string }).task)).toEqual(['', 'task-7']);
+});
+
+test('a day of the log is the day of this computer', async () => {
+  vi.stubEnv('TZ', 'Asia/Shanghai');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { wrapper, press, asked } = await opened('diagnostics');
+  const range = wrapper.findComponent(DateRangeFilter);
+  for (const end of ['from', 'to']) range.vm.$emit(`update:${end}`, '2026-03-05');
+  await press('Search');
+  expect(asked('logs').at(-1)).toMatchObject([{ from: '2026-03-04T16:00:00.000Z', to: '2026-03-04T16:00:00.000Z' }]);
 });
 
 test('the window follows another language at once', async () => {
