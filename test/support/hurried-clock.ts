@@ -19,7 +19,8 @@ export function hurriedClock() {
 
   return {
     environment: {
-      NODE_OPTIONS: `--import ${join(import.meta.dirname, 'hurried-clock.mjs')}`,
+      // As an address: a space in the path would end it.
+      NODE_OPTIONS: `--import ${new URL('./hurried-clock.mjs', import.meta.url).href}`,
       HURRIED_CLOCK: file,
     },
     run,
