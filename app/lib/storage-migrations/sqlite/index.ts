@@ -2,7 +2,7 @@ import { addEventHistory, eventHistoryMigration } from './events-v3.js';
 import { addEventPageIndex, eventPageMigration } from './events-v4.js';
 import { nativeRuntimeMigrations } from './native-runtimes-v1.js';
 import type { Apply, Domain, Migration } from './step.js';
-import { domainMigrations } from './v2.js';
+import { domainMigrations, domains } from './v2.js';
 import { workspaceDomainMigrations } from './workspace-v1.js';
 
 export type { Domain, Migration } from './step.js';
@@ -39,11 +39,10 @@ export function stepsUpTo(domain: Domain, version: number): (Migration & { apply
   return [domainMigrations[domain], ...later].filter((step) => step.to_version <= version);
 }
 
-/** The versions of each domain file that this build reads and the one it writes. */
-export const domainCompatibility: Readonly<
-  Record<Domain, { read_min: number; read_max: number; write_version: number }>
-> = {
-  agents: { read_min: 2, read_max: 3, write_version: 3 },
-  events: { read_min: 2, read_max: 6, write_version: 6 },
-  relations: { read_min: 2, read_max: 3, write_version: 3 },
-};
+/** The versions of each domain file that this build reads and the one it writes: what the last step leads to. */
+export const domainCompatibility = Object.fromEntries(
+  domains.map((domain) => {
+    const newest = stepsUpTo(domain, Infinity).at(-1)!.to_version;
+    return [domain, { read_min: 2, read_max: newest, write_version: newest }];
+  }),
+) as Readonly<Record<Domain, { read_min: number; read_max: number; write_version: number }>>;
