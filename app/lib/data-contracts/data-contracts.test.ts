@@ -3,11 +3,14 @@ import {
   agentRecord,
   agentTarget,
   artifactRecord,
+  conversationRecord,
   device,
   eventRecord,
   timelineEntry,
 } from '../../../test/support/store/records.js';
+import { agents } from '../domain/runtimes/agents.js';
 import { envelopeRecord, eventDigest, normalizeTarget, upgradeV1, validateRecord, type EventBody } from './index.js';
+import type { Runtime } from './records.js';
 
 const scope = { namespace_id: 'local:1', device };
 const stored = (table: any, value: any): any => envelopeRecord(table, value, scope);
@@ -115,6 +118,14 @@ test('newer providers and runtimes are stored as they are', () => {
   }
   const wrong = { ...observationOf(eventRecord('one', changes)), content_digest: eventDigest(eventRecord('one')) };
   expect(() => check('event_observations', wrong)).toThrow('domain_invalid_record:observation_digest');
+});
+
+// A new agent needs a contract of its own, with steps for the stores: without, its records are refused.
+test.each(['openclaw', ...Object.keys(agents)])('records of %s can be stored', (name) => {
+  const runtime = name as Runtime;
+  check('agents', stored('agents', { ...agentRecord(), runtime }));
+  check('conversations', stored('conversations', { ...conversationRecord(), runtime }));
+  check('events', target({ relationship: { binding_id: 'b', work_context: { runtime } } }));
 });
 
 test('an event digest ignores when the content was captured', () => {
