@@ -60,7 +60,11 @@ test.each<[Partial<UpdateState>, string, boolean]>([
 });
 
 test('an installation that failed is told, and can be tried again', async () => {
-  const { dialog, button, asked } = await opened({ state: 'downloaded', message: '更新未完成，请重试。' });
+  const { dialog, button, asked } = await opened({
+    state: 'downloaded',
+    message: '更新未完成，请重试。',
+    failed: true,
+  });
   expect(dialog.querySelector('[role=alert]')?.textContent).toBe('The update is incomplete; please try again.');
   expect(dialog.textContent).not.toContain('Download complete');
   button('Install and restart').click();
@@ -68,7 +72,7 @@ test('an installation that failed is told, and can be tried again', async () => 
 });
 
 test('after a failure it looks again, and downloads only what is still offered', async () => {
-  const { button, scripted, asked } = await opened({ state: 'error', message: '更新未完成，请重试。' });
+  const { button, scripted, asked } = await opened({ state: 'error', message: '更新未完成，请重试。', failed: true });
   const commands = () => asked('update').map(([input]) => (input as { action: string }).action);
   scripted.answer('update', () => ({ ...offer, state: 'error' }));
   button('Download and Update').click();

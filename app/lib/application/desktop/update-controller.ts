@@ -26,8 +26,8 @@ export function createUpdateController({ auto, drain, onInstallFailure, changed,
   auto.installAtQuit = false;
   auto.on(follow);
 
-  function show(next: UpdateState) {
-    current = next;
+  function show(next: UpdateState, failed = false) {
+    current = { ...next, failed };
     quietly(changed);
   }
 
@@ -64,7 +64,7 @@ export function createUpdateController({ auto, drain, onInstallFailure, changed,
     installRequested = false;
     downloading = false;
     if (wasInstalling) quietly(onInstallFailure);
-    show({ ...current, state: wasInstalling ? 'downloaded' : 'error', message: '更新未完成，请重试。' });
+    show({ ...current, state: wasInstalling ? 'downloaded' : 'error', message: '更新未完成，请重试。' }, true);
     void log('update', '更新未完成', { error: 'application_update_failed' });
   }
 

@@ -83,7 +83,11 @@ it('keeps the downloaded update when the work cannot be drained', async () => {
   await updates.command({ action: 'download' });
   tell({ type: 'downloaded' });
   await expect(updates.command({ action: 'download' })).rejects.toThrow('update_not_available');
-  expect(await updates.command({ action: 'install' })).toMatchObject({ state: 'downloaded', message: retry });
+  expect(await updates.command({ action: 'install' })).toMatchObject({
+    state: 'downloaded',
+    message: retry,
+    failed: true,
+  });
   expect(auto.installAndReopen).not.toHaveBeenCalled();
   expect(onInstallFailure).toHaveBeenCalledOnce();
   expect(log).toHaveBeenCalledWith('update', '更新未完成', { error: 'application_update_failed' });

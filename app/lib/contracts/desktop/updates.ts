@@ -3,6 +3,8 @@ export interface UpdateState {
   state: 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'waiting' | 'installing' | 'error';
   manual: boolean;
   message: string;
+  /** The last step. After an installation the update is still there, and `state` says so. */
+  failed?: boolean;
   version?: string;
   notes?: string;
   notesEn?: string;

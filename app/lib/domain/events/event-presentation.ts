@@ -93,6 +93,9 @@ function copyOf(event: Fields): EventCopy | undefined {
   }
 }
 
+/** The title of a change that is no comment. */
+export const statusUpdate = '状态更新';
+
 const linearState = form(uuid, 'i');
 
 function workspaceChange(reference: Fields): EventCopy {
@@ -102,7 +105,7 @@ function workspaceChange(reference: Fields): EventCopy {
     field === 'stateId' && [before, after].some((state) => linearState.test(text(state)));
   const hidden = provider === 'linear' && Boolean(listed?.some(isHidden));
   const changes = listed?.map(({ before, after }) => `${given(before) ?? '—'} → ${given(after) ?? '—'}`).join('\n');
-  const title = listed ? '状态更新' : action === 'edited' ? '评论已编辑' : parent ? '新讨论回复' : '新评论';
+  const title = listed ? statusUpdate : action === 'edited' ? '评论已编辑' : parent ? '新讨论回复' : '新评论';
   return present({
     generated_title: true,
     generated_text: hidden || undefined,
@@ -132,7 +135,7 @@ function workspacePosition(provider: unknown, position: Fields): string | undefi
 function mergeRequestChange(kind: string, reference: Fields): EventCopy {
   const gitlab = kind.startsWith('gitlab');
   const inline = record(reference.anchor).path || reference.position;
-  const change = kind.endsWith('_event') ? '状态更新' : inline ? '新行评论' : '新评论';
+  const change = kind.endsWith('_event') ? statusUpdate : inline ? '新行评论' : '新评论';
   return present({
     generated_title: true,
     title: `${gitlab ? 'GitLab MR' : 'Gitee PR'} · ${change}`,

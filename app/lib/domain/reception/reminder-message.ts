@@ -1,5 +1,5 @@
 import type { ReminderPolicy } from '../../contracts/reception/reminders.js';
-import { eventPlatformName } from '../events/event-presentation.js';
+import { statusUpdate, eventPlatformName } from '../events/event-presentation.js';
 
 /** What a reminder says about its event. The window shows an example of it, so nothing here may need Node. */
 export interface RemindedEvent {
@@ -39,7 +39,7 @@ interface Style {
 export function reminderKind(event: { event_kind?: string; title: string }): ReminderKind {
   const { event_kind: kind = '', title } = event;
   if (kind === 'pull_request_review') return 'review';
-  const isComment = kind === 'collaboration_push' ? title !== '状态更新' : kind.includes('comment');
+  const isComment = kind === 'collaboration_push' ? title !== statusUpdate : kind.includes('comment');
   return isComment ? 'comment' : 'change';
 }
 
