@@ -33,6 +33,7 @@ export interface Requests {
   recoverPreferences(): { ready: boolean };
   preferences(patch: PreferencesPatch): Preferences;
   completeSetup(input?: { prepareOnly?: boolean }): DesktopStatus | { canceled: true };
+  /** The first form of `notifications`. No screen asks for it any more; an older window may. */
   feishu(input: LegacyReminderInput): unknown;
   feishuSetup(input?: ReceiverAppInput): ReceiverAppState;
   larkSetup(input?: ReceiverAppInput): ReceiverAppState;
@@ -42,6 +43,7 @@ export interface Requests {
   browserReviews(input: ReviewInput): ReviewAnswers[ReviewInput['action']];
   agentIntegration(input: IntegrationInput): IntegrationAnswers[IntegrationInput['action']];
   agentRules(input?: RulesQuery): RulesPolicy;
+  /** No screen asks for it yet; a later window may. */
   deliveryMigration(): DeliveryMode;
   copy(text: string): { ok: true };
   account(): AccountOverview;
@@ -55,10 +57,12 @@ export interface Requests {
   official(input?: { action?: 'restart' }): { pending: true };
   api(endpoint: string, data?: unknown): unknown;
   detectAgent(path?: string | null): { path: string; version: string };
+  /** No screen asks for it yet; a later window may. */
   chooseAgent(): { path: string; version: string } | null;
   start(manual?: boolean): StartAnswer;
   stop(remember?: boolean): void;
   reconnectReceiver(): StartAnswer;
+  /** No screen asks for it yet; a later window may. */
   register(input: Input): { ok: true };
   logs(query?: LogQuery): LogPage;
   exportLogs(input: { scope: 'all' | 'page'; pageToken?: string }): LogExport;

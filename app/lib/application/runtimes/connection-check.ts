@@ -34,6 +34,7 @@ interface Dependencies {
   /** Fail when the agent's plugin couldn't answer. */
   prepare(manifest: Manifest, kind: ConnectionKind): Promise<unknown>;
   prepareOpenClaw(owner: View): Promise<unknown>;
+  /** Codex was the first. Today it is for any agent whose connection is proven by a message. */
   queueCodex(manifest: Manifest, kind: ConnectionKind, thread: string, text: string): Promise<QueuedMessage>;
   /** Marks the connection verified, in a profile for which `assertTarget` holds. */
   save(context: CheckContext, input: CheckConfirmation, assertTarget: (owner: View) => void): Promise<unknown>;

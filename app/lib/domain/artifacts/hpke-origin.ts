@@ -5,7 +5,7 @@ import { aes256, open, seal, type HpkeContext } from './hpke.js';
 /*
  * The third form of an origin marker: a device-signed claim that only the holder of the named key can read.
  * Its packet: version, length of the key id, key id, the sender's public key, the encrypted claim.
- * Nothing in the application calls it yet.
+ * Like `origin-markers.ts` it is for an older plugin and the hosted service.
  */
 
 export const HPKE_SUITE = 'X25519-HKDF-SHA256-AES-256-GCM';

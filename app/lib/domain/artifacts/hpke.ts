@@ -12,7 +12,7 @@ import {
 
 /*
  * Hybrid public key encryption (RFC 9180) of single messages in base mode,
- * with DHKEM(X25519, HKDF-SHA256) and HKDF-SHA256. Nothing in the application calls it yet.
+ * with DHKEM(X25519, HKDF-SHA256) and HKDF-SHA256. Only origin markers need it.
  */
 
 interface Aead {

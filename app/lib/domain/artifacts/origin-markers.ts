@@ -3,7 +3,7 @@ import { fromBase64url, parseHpkeOrigin } from './hpke-origin.js';
 
 /*
  * Agents once wrote these into what they made, to prove later which conversation it came from. Bindings have taken
- * their place; whoever meets an old marker can read it with this. Nothing in the application calls it yet.
+ * their place. Nothing here calls this: it is for an older plugin, and for the hosted service, which still meet them.
  */
 
 interface Carrier {

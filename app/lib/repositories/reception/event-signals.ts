@@ -14,7 +14,7 @@ const progress: Partial<Record<DeliveryTarget['status'], number>> = { pending: 0
 type Projected = ReturnType<typeof boundComment>;
 
 /*
- * Signals made from events that are stored already. Nothing in the application calls this yet.
+ * Signals made from events that are stored already. Nothing here calls this: a later window may list them together.
  */
 
 /** A stored comment on a Google document whose conversation is known, as a signal. Gives the number of rows written. */

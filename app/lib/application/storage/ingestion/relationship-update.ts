@@ -103,13 +103,13 @@ export function createRelationshipUpdate(
   async function update(sender: boolean, since: number, pace: Pace): Promise<void> {
     await findChanges(sender, pace);
     if (bindings.ended.size > 0) await deps.relationsStore.emptyTimelines(statePath, device, [...bindings.ended]);
-    await inSlices(bindings.ended, pace, (some) => {
+    await emptyInSlices(bindings.ended, pace, (some) => {
       for (const id of some) {
         deps.relationsStore.purge(statePath, device, id);
         bindings.purged(id);
       }
     });
-    await inSlices(bindings.changed, pace, (some) => saveSound(some, saveBindings, bindings.leaveOut));
+    await emptyInSlices(bindings.changed, pace, (some) => saveSound(some, saveBindings, bindings.leaveOut));
     await updateTouched(since, pace);
     await lookOn(since, pace);
     if (!firstLook.done || snapshots.isComplete()) return;
@@ -138,9 +138,9 @@ export function createRelationshipUpdate(
     await learnHistory(pace);
     // Otherwise it still comes to all of them.
     if (!firstLook.begun) Object.values(changed).forEach((names) => names.clear());
-    await inSlices(changed.notices, pace, (some) => touchNumbered(some.flatMap(index.eventsOfNotice)));
-    await inSlices(changed.bindings, pace, (some) => touchNumbered(some.flatMap(index.eventsOfBinding)));
-    await inSlices(changed.batches, pace, (some) => {
+    await emptyInSlices(changed.notices, pace, (some) => touchNumbered(some.flatMap(index.eventsOfNotice)));
+    await emptyInSlices(changed.bindings, pace, (some) => touchNumbered(some.flatMap(index.eventsOfBinding)));
+    await emptyInSlices(changed.batches, pace, (some) => {
       touch(eventsStore.inBatches(statePath, device, some));
       for (const batch of some) touch(index.eventsOfFormerBatch(batch));
     });
@@ -178,7 +178,7 @@ export function createRelationshipUpdate(
   }
 
   /** Runs through a set and empties it on the way, in slices that take about the same time. */
-  async function inSlices(members: Set<string>, pace: Pace, run: (some: string[]) => void): Promise<void> {
+  async function emptyInSlices(members: Set<string>, pace: Pace, run: (some: string[]) => void): Promise<void> {
     for (let size = firstSlice; members.size > 0;) {
       await pace.rest();
       const some: string[] = [];
@@ -193,7 +193,7 @@ export function createRelationshipUpdate(
 
   async function updateTouched(since: number, pace: Pace): Promise<void> {
     // Events that were delivered together are related at once, which takes long enough without this.
-    await inSlices(new Set(touched), pace, (some) =>
+    await emptyInSlices(new Set(touched), pace, (some) =>
       derivedFacts.save(eventsStore.some(statePath, device, some), since),
     );
     while (touched.size > 0) {

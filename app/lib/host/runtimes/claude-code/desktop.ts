@@ -20,7 +20,7 @@ export const claudeDesktop: Road = {
   isBusy,
 };
 
-/** Gives the message to the process that has the conversation open. False when there is none. */
+/** Gives the message to the process that has the conversation open, a terminal's too. False when there is none. */
 export async function handOver({ manifest, conversation, reference, message }: Delivery): Promise<boolean> {
   const opened = await findOpened(manifest, conversation);
   if (!opened) return false;
