@@ -3,11 +3,12 @@ import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
-import { linesOf } from '../../../app/lib/host/lines.js';
 import { readJSON } from '../files.js';
+import { typed } from '../typed.js';
 import { files, openConversation } from './conversation.js';
 
-const { values } = parseArgs({
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
   options: {
     version: { type: 'boolean' },
     resume: { type: 'string' },
@@ -59,7 +60,7 @@ async function converse() {
     return line ? conversation.say(line, mentionedIn(line)) : conversation.letIn();
   }
   const answers: Promise<void>[] = [];
-  for await (const line of linesOf(process.stdin)) {
+  for await (const line of typed(positionals)) {
     answers.push(answer(line).then((made) => console.log(JSON.stringify(made ?? null))));
   }
   await Promise.all(answers);

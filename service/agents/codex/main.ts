@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process';
 import { connect } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
-import { linesOf } from '../../../app/lib/host/lines.js';
 import { openCodexControl } from '../../../app/lib/host/runtimes/codex/control.js';
 import { createSerialQueue } from '../../../app/lib/domain/serial-queue.js';
 import { change, readJSON } from '../files.js';
+import { typed } from '../typed.js';
 import { runAppServer } from './app-server.js';
 import { queueOf } from './queue.js';
 import { files, openThread, type ToolServers } from './threads.js';
@@ -13,9 +13,10 @@ const version = '0.98.0';
 const home = process.env.CODEX_HOME!;
 const { socket, toolServers } = files(home);
 const args = process.argv.slice(2);
+const words = args.filter((word) => !word.startsWith('-'));
 
 try {
-  const output = await answer(args.filter((word) => !word.startsWith('-')).join(' '));
+  const output = await answer(words.join(' '));
   if (output) console.log(output);
 } catch (error) {
   console.error((error as Error).message);
@@ -72,11 +73,11 @@ async function addServer(name: string, given: string[]) {
   }));
 }
 
-/** In a terminal: a message a line, until there are no more. */
+/** In a terminal, until nobody says more. */
 async function converse() {
   const { id, say, end } = args.includes('--no-daemon') ? await holdThread() : await joinAppServer();
   console.log(JSON.stringify({ id }));
-  for await (const line of linesOf(process.stdin)) console.log(JSON.stringify(await say(line)));
+  for await (const line of typed(words)) console.log(JSON.stringify(await say(line)));
   await end();
 }
 
