@@ -7,6 +7,7 @@ import './styles/shell.css';
 import './styles/toasts.css';
 import App from './App.vue';
 import { keepFocus } from './foundation/keep-focus.js';
+import { nameShiftTab } from './foundation/shift-tab.js';
 import { createStore, provideStore } from './foundation/store.js';
 import { pageToasts } from './foundation/toasts.js';
 import { fillTranslated, localize } from './foundation/translation.js';
@@ -21,6 +22,7 @@ app.config.globalProperties.$l = localize;
 app.config.globalProperties.$f = fillTranslated;
 keepFocus();
 showFocusToKeys();
+nameShiftTab();
 // It comes from the disk in a moment, and without it every text would be set twice.
 const mount = () => void app.mount('#app');
 document.fonts.load('14px "Inter Variable"').then(mount, mount);
