@@ -6,7 +6,6 @@ import './styles/controls.css';
 import './styles/shell.css';
 import './styles/toasts.css';
 import App from './App.vue';
-import { keepFocus } from './foundation/keep-focus.js';
 import { nameShiftTab } from './foundation/shift-tab.js';
 import { createStore, provideStore } from './foundation/store.js';
 import { pageToasts } from './foundation/toasts.js';
@@ -20,7 +19,6 @@ provideStore(
 );
 app.config.globalProperties.$l = localize;
 app.config.globalProperties.$f = fillTranslated;
-keepFocus();
 showFocusToKeys();
 nameShiftTab();
 // It comes from the disk in a moment, and without it every text would be set twice.

@@ -5,15 +5,22 @@ import { descendants, endNow } from './processes.js';
 /** An application that ends too early leaves the driver waiting for ever. */
 const patience = 60_000;
 
-export const keys = { tab: '\uE004', enter: '\uE007', escape: '\uE00C', up: '\uE013', down: '\uE015' };
+export const keys = {
+  tab: '\uE004',
+  enter: '\uE007',
+  shift: '\uE008',
+  escape: '\uE00C',
+  up: '\uE013',
+  down: '\uE015',
+};
 
 export interface DrivenWindow {
   /** Runs a function body in the page; a promise that it returns is awaited. */
   run(body: string, ...args: unknown[]): Promise<any>;
   /** With the mouse, on the first element that the selector finds. */
   click(selector: string): Promise<void>;
-  /** A key by its WebDriver code, such as `keys.down`. */
-  press(key: string): Promise<void>;
+  /** A key by its WebDriver code, such as `keys.down`, or several at once. */
+  press(...keys: string[]): Promise<void>;
   /** The page as a PNG file. */
   picture(): Promise<Buffer>;
   /** The application's living processes, the main one first. */
@@ -78,8 +85,11 @@ export async function driveWindow(
           }
         }
       },
-      async press(value) {
-        const actions = ['keyDown', 'keyUp'].map((type) => ({ type, value }));
+      async press(...values) {
+        const actions = [
+          ...values.map((value) => ({ type: 'keyDown', value })),
+          ...values.toReversed().map((value) => ({ type: 'keyUp', value })),
+        ];
         await ask('POST', `${session}/actions`, { actions: [{ type: 'key', id: 'keyboard', actions }] });
       },
       async picture() {

@@ -1,30 +1,42 @@
 import { tabStops } from './tab-stops.js';
 
+/** What opens over the page, and gives the focus back when it closes. */
+const layers = '[role=dialog], [role=listbox], [role=menu], [data-sonner-toast]';
+/** Where pages come and go. */
+const pages = '.page-area';
+
 /**
  * A button that is disabled while its work runs loses the focus, and so does one that goes away with it. Whoever uses
  * the keyboard gets it back with the button, or goes on beside it, unless they went elsewhere meanwhile.
  */
-export function keepFocus(): () => void {
-  let last: HTMLElement | null = null;
-  /** What had the focus before a dialog took it. */
-  let behind: HTMLElement | null = null;
+export function keepFocus() {
+  /** Where the focus goes on in the page, which has no layer, and in each layer over it, the latest last. */
+  const places = new Map<Element | null, HTMLElement>();
+  let isGivenUp = false;
+  const latest = () => [...places.values()].at(-1);
+  const isMissing = () => places.size > 0 && !isGivenUp && isLost();
 
   function remember({ target }: FocusEvent) {
-    last = target as HTMLElement;
-    if (!last.closest('[role=dialog]')) behind = last;
+    const place = target as HTMLElement;
+    const layer = place.closest(layers);
+    places.delete(layer);
+    places.set(layer, place);
+    isGivenUp = false;
   }
 
   /** A press beside everything gives the focus up on purpose. Only afterwards is it known whether it was one. */
   const forget = ({ target }: FocusEvent) =>
     queueMicrotask(() => {
-      if (last === target && isUsable(target as HTMLElement) && document.hasFocus()) last = null;
+      if (latest() === target && isUsable(target as HTMLElement) && document.hasFocus()) isGivenUp = true;
     });
 
   function look(changes: readonly MutationRecord[]) {
-    if (!last || !isLost()) return;
-    const isClosed = removalOf(last, changes)?.target === document.body;
-    if (isClosed) last = behind;
-    const next = last && (isClosed && isUsable(last) ? last : goesOn(last, changes));
+    for (const [layer, place] of places) {
+      if (layer && !layer.isConnected) places.delete(layer);
+      else if (!place.isConnected) places.set(layer, placeAfter(removalOf(place, changes)));
+    }
+    if (!isMissing()) return;
+    const next = goesOn(latest()!, changes);
     // Whoever knows better where to go on does so first.
     if (next) setTimeout(() => isLost() && next.focus({ preventScroll: true }));
   }
@@ -33,10 +45,14 @@ export function keepFocus(): () => void {
   document.addEventListener('focusin', remember);
   document.addEventListener('focusout', forget);
   observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled'] });
-  return () => {
-    document.removeEventListener('focusin', remember);
-    document.removeEventListener('focusout', forget);
-    observer.disconnect();
+  return {
+    /** It went with what had it, and nobody has it now. */
+    isMissing,
+    stop() {
+      document.removeEventListener('focusin', remember);
+      document.removeEventListener('focusout', forget);
+      observer.disconnect();
+    },
   };
 }
 
@@ -44,40 +60,40 @@ export function keepFocus(): () => void {
 const isLost = () => !document.activeElement || document.activeElement.matches('body, :disabled');
 const isUsable = (element: HTMLElement) => element.isConnected && !element.matches(':disabled');
 
-function goesOn(last: HTMLElement, changes: readonly MutationRecord[]): HTMLElement | undefined {
-  const removal = removalOf(last, changes);
-  if (!last.isConnected) return removal && nextStop(removal);
-  if (removal && isUsable(last)) return last;
+function goesOn(place: HTMLElement, changes: readonly MutationRecord[]): HTMLElement | undefined {
+  if (place.matches(pages)) return tabStops(place)[0];
+  if (isUsable(place)) return place;
   const enabled = changes
     .filter(({ type }) => type === 'attributes')
     .map(({ target }) => target as HTMLElement)
     .filter(isUsable);
-  // It may have nothing left to do, such as a button that leads to the next page.
+  const form = place.closest('form');
+  // It may have nothing left to do, such as a button that leads to the next page, or one that has added the last choice.
   return (
-    enabled.find((element) => element === last) ??
-    enabled.find((element) => element.parentElement === last.parentElement)
+    enabled.find((element) => element.parentElement === place.parentElement) ??
+    enabled.findLast((element) => element.matches('input, textarea, [role=combobox]') && form?.contains(element))
   );
 }
 
 /** The last of the changes that took the element away, alone or with what was around it. */
-function removalOf(element: Node, changes: readonly MutationRecord[]): MutationRecord | undefined {
-  let removal: MutationRecord | undefined;
-  for (const change of changes) {
-    const gone = removal?.target ?? element;
-    if ([...change.removedNodes].some((node) => node.contains(gone))) removal = change;
-  }
-  return removal;
+function removalOf(element: Node, changes: readonly MutationRecord[]): MutationRecord {
+  const removal = changes.findLast(({ removedNodes }) => [...removedNodes].some((node) => node.contains(element)))!;
+  return removal.target.isConnected ? removal : removalOf(removal.target, changes);
 }
 
-/** Where the Tab key would lead from the place of what was removed, or the first stop in what is around it. */
-function nextStop({ target, previousSibling }: MutationRecord): HTMLElement | undefined {
-  const place = new Range();
-  if (previousSibling?.parentNode === target) place.setStartAfter(previousSibling);
-  else place.setStart(target, 0);
-  for (let around = target as HTMLElement | null; around; around = around.parentElement) {
+/**
+ * Where the Tab key would lead from the place of what was removed, or the first stop in what is around it. Nobody leaves
+ * a layer or a page this way.
+ */
+function placeAfter({ target, previousSibling }: MutationRecord): HTMLElement {
+  const gap = new Range();
+  if (previousSibling?.parentNode === target) gap.setStartAfter(previousSibling);
+  else gap.setStart(target, 0);
+  for (let around = target as HTMLElement; ; around = around.parentElement!) {
+    const page = around.querySelector<HTMLElement>(pages);
+    if (page) return tabStops(page)[0] ?? page;
     const stops = tabStops(around);
-    const stop = stops.find((element) => place.comparePoint(element, 0) >= 0) ?? stops[0];
-    if (stop) return stop;
+    const stop = stops.find((element) => gap.comparePoint(element, 0) >= 0) ?? stops[0];
+    if (stop || around.matches(`${layers}, ${pages}, body`)) return stop ?? around;
   }
-  return undefined;
 }
