@@ -18,6 +18,20 @@ test.for(['theme=light&locale=en', 'theme=dark&locale=en'])('reminders break no 
   });
 });
 
+test('in the smallest window the buttons cover no field that the keys lead to', async () => {
+  const { page } = await built().open('state=home&locale=en', { viewport: { width: 760, height: 560 } });
+  await page.evaluate(
+    (target) => (window as any).scripted.reminders.set({ enabled: true, targets: [target] }),
+    reminderTarget,
+  );
+  await page.getByRole('button', { name: 'Notifications', exact: true }).click();
+  await page.getByRole('button', { name: 'Edit' }).click();
+  await page.getByRole('radio').last().press('Tab');
+  const field = (await page.getByPlaceholder('Email or phone').boundingBox())!;
+  expect(field.y + field.height).toBeLessThan((await page.locator('footer').last().boundingBox())!.y);
+  await page.close();
+});
+
 test('two clicks on the trash icon remove a recipient', async () => {
   const { page } = await built().open('state=home&locale=en');
   await page.evaluate(
