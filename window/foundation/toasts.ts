@@ -39,6 +39,7 @@ async function say(speak: (toast: (typeof import('vue-sonner'))['toast']) => unk
 
 export const pageToasts: Toasts = {
   success: (text, options) => void say((toast) => toast.success(text, options)),
-  error: (text, options) => void say((toast) => toast.error(text, options)),
+  // Two that come together take time to read.
+  error: (text, options) => void say((toast) => toast.error(text, { duration: 10_000, ...options })),
   dismiss: (id) => void say((toast) => toast.dismiss(id)),
 };

@@ -43,6 +43,27 @@ test('a notification stands beside an open drawer', async () => {
   await page.close();
 });
 
+test('two failures at once can both be read', async () => {
+  const { page } = await built().open('state=home&locale=en');
+  await page.evaluate(() => {
+    for (const name of ['openURL', 'preferences']) {
+      (window as any).scripted.answer(name, () => {
+        throw new Error(name);
+      });
+    }
+  });
+  await page.getByRole('button', { name: 'GitHub ·' }).click();
+  await page.getByRole('button', { name: 'Collapse sidebar' }).click();
+  const toasts = page.locator('[data-sonner-toast]');
+  const room = async () => {
+    const [lower, upper] = [await toasts.first().boundingBox(), await toasts.last().boundingBox()];
+    return lower!.y - (upper!.y + upper!.height);
+  };
+  await expect.poll(() => toasts.count()).toBe(2);
+  await expect.poll(room).toBeGreaterThan(0);
+  await page.close();
+});
+
 test.for([820, 1100])('at %i px the filters are legible, and no agent stands alone', async (width) => {
   const { page } = await built().open('state=home&locale=en', { viewport: { width, height: 760 } });
   await page.getByRole('button', { name: 'Event history' }).click();
