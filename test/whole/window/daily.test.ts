@@ -89,8 +89,11 @@ test.for([820, 1100])('at %i px the filters are legible, and no agent stands alo
 test('a timeline that was opened from an event leads back to its conversation', async () => {
   const { page } = await built().open('state=home&locale=en');
   await page.getByRole('button', { name: 'Event history' }).click();
+  const group = page.getByRole('button', { name: 'Data center' });
+  await group.click();
   await page.locator('[data-row]').first().click();
   await page.getByRole('button', { name: 'View conversation timeline' }).click();
+  await expect.poll(() => group.getAttribute('aria-expanded')).toBe('true');
   await page.getByRole('button', { name: 'Back to relationships' }).press('Enter');
   const focused = () => page.evaluate(() => document.activeElement?.matches('[data-row]'));
   await expect.poll(focused).toBe(true);
