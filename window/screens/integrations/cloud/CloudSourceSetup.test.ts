@@ -122,6 +122,17 @@ test('what was added stands, also if nothing can be read afterwards', async () =
   expect(text()).toContain('Connection status refresh failed');
 });
 
+test('a failure is told of until the same link is added again', async () => {
+  const { add, answerWith, scripted, wrapper } = await opened('frameio', { frameio: connected });
+  const failure = () => wrapper.find('form [role=alert]').exists();
+  answerWith((operation) => (operation === 'add' ? fail('network_unavailable') : undefined));
+  await add('https://next.frame.io/project/a/view/b');
+  expect(failure()).toBe(true);
+  scripted.hold('frameio/add', 'network_unavailable');
+  await wrapper.get('form').trigger('submit');
+  expect(failure()).toBe(false);
+});
+
 test('an address without a protocol is refused in the language of the window', async () => {
   const { add, asked, text, wrapper } = await opened('websub');
   await add('example.com/feed');

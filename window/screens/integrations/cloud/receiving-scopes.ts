@@ -71,6 +71,7 @@ export function useReceivingScopes({ panel, store, locked, authorizations }: Dep
   onScopeDispose(() => shownFailures.forEach((id) => notify.dismiss(id)));
 
   function addLink(url: string) {
+    linkError.value = '';
     return configure(
       'link',
       async () => {
