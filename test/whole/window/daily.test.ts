@@ -15,7 +15,8 @@ test.runIf(process.platform === 'linux')('the real window shows the focus to key
   await click('.data-pages .nav-row');
   await expect.poll(rows).toBe(20);
   await click('li:nth-child(2) [data-row]');
-  await expect.poll(() => run("return document.querySelectorAll('.drawer').length")).toBe(1);
+  // A click on what still moves may miss it.
+  await expect.poll(() => run("return document.querySelector('.drawer')?.getAnimations().length")).toBe(0);
   await click('.drawer header button');
   await expect.poll(focused).toEqual(['New discussion reply', false]);
   await press(keys.down);
