@@ -4,6 +4,12 @@ import { buttonNamed, mounted } from '../../../test/support/window/mounted.js';
 import { fail } from '../../../test/support/window/scripted/main-process.js';
 import CreateCollaboration from './CreateCollaboration.vue';
 
+async function type(field: HTMLInputElement, text: string) {
+  field.value = text;
+  field.dispatchEvent(new Event('input'));
+  await flushPromises();
+}
+
 test('an invitation that failed is asked for again as the same one, with what was typed', async () => {
   const conversation = { id: 'abcdef0123456789' };
   const { scripted, asked, wrapper, store } = await mounted(CreateCollaboration, { props: { conversation } });
@@ -13,9 +19,7 @@ test('an invitation that failed is asked for again as the same one, with what wa
     await flushPromises();
   };
   const [name, sites] = dialog().querySelectorAll<HTMLInputElement>('.input');
-  sites!.value = 'garden.example, localhost:3000';
-  sites!.dispatchEvent(new Event('input'));
-  await flushPromises();
+  await type(sites!, 'garden.example, localhost:3000');
   expect(name!.value).toBe('abcdef01-garden.example');
 
   scripted.answer('browserReviews', () => fail('review_receiver_not_ready'));
@@ -32,4 +36,21 @@ test('an invitation that failed is asked for again as the same one, with what wa
   store.state.status.authorizationRevision! += 1;
   await flushPromises();
   expect(wrapper.emitted('close')).toHaveLength(1);
+});
+
+test('what was typed is there again when something took the dialog away, and gone when the user closed it', async () => {
+  const open = async () => {
+    const { wrapper } = await mounted(CreateCollaboration, { props: { conversation: { id: '12345678' } } });
+    const fields = [...document.querySelectorAll<HTMLInputElement>('[role=dialog] .input')];
+    return { wrapper, fields, texts: fields.map(({ value }) => value) };
+  };
+  const first = await open();
+  await type(first.fields[0]!, 'Garden');
+  await type(first.fields[1]!, 'garden.example');
+  first.wrapper.unmount();
+  const second = await open();
+  expect(second.texts).toEqual(['Garden', 'garden.example']);
+  buttonNamed('Cancel').click();
+  second.wrapper.unmount();
+  expect((await open()).texts).toEqual(['', '']);
 });

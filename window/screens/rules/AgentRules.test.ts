@@ -1,11 +1,17 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, test } from 'vitest';
+import type { Rules } from '../../../app/lib/contracts/openclaw/rules.js';
 import { buttonNamed, mounted } from '../../../test/support/window/mounted.js';
 import { fail } from '../../../test/support/window/scripted/main-process.js';
 import AgentRules from './AgentRules.vue';
 
-async function editor(platform?: string) {
-  const page = await mounted(AgentRules, { props: { platform } });
+async function editor(platform?: string, rules?: Rules) {
+  const page = await mounted(AgentRules, {
+    props: { platform },
+    prepare({ store }) {
+      if (rules) store.state.rules = { ...store.state.rules!, revision: 5, rules };
+    },
+  });
   if (platform) buttonNamed('Collaboration Rules').click();
   await flushPromises();
   const text = () => page.wrapper.find('textarea');
@@ -35,6 +41,18 @@ test('a draft outlives a change from elsewhere until the user loads the latest r
   await text().setValue('Both');
   await press('Save rules');
   expect(buttonNamed('Save rules').disabled).toBe(true);
+});
+
+test.for([
+  ['stays when another section was saved', { 'gitee/all/comment': 'Answer.', github: 'New' }, 'Mine'],
+  ['gives way when its own was', { 'gitee/all/comment': 'Theirs' }, 'Theirs'],
+] as const)('what was typed and not saved %s', async ([, saved, shown]) => {
+  const first = await editor('gitee', { 'gitee/all/comment': 'Answer.' });
+  await first.text().setValue('Mine');
+  first.wrapper.unmount();
+  const { text, press } = await editor('gitee', saved);
+  expect(text().element.value).toBe(shown);
+  if (shown === 'Mine') await press('Save rules');
 });
 
 test('an editor that opens while another reads gets its rules too', async () => {
