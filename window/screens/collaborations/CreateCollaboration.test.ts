@@ -21,6 +21,8 @@ test('an invitation that failed is asked for again as the same one, with what wa
   const [name, sites] = dialog().querySelectorAll<HTMLInputElement>('.input');
   await type(sites!, 'garden.example, localhost:3000');
   expect(name!.value).toBe('abcdef01-garden.example');
+  await type(name!, '');
+  expect(name!.value).toBe('abcdef01-garden.example');
 
   scripted.answer('browserReviews', () => fail('review_receiver_not_ready'));
   await press('Create invitation');
