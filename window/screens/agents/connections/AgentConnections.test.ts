@@ -181,6 +181,11 @@ test('a connection that nobody has checked yet does not look like trouble', asyn
 test('the wizard leads to the new connection, and to the old one where there is one already', async () => {
   const { press, dialog, asked, wrapper, answerWith } = await connections();
   await press('Add connection');
+  const choose = async (index: number) => {
+    document.querySelectorAll<HTMLElement>('[role=radio]')[index]!.click();
+    await flushPromises();
+  };
+  await choose(1);
   await press('Next');
   answerWith(({ action }) => (action === 'add' ? fail('runtime_candidate_unavailable') : undefined));
   const confirm = async () => {
@@ -190,16 +195,17 @@ test('the wizard leads to the new connection, and to the old one where there is 
   await confirm();
   expect(dialog()).toContain('This local environment has changed');
   answerWith(() => undefined);
+  await press('Back');
+  await press('Next');
   await confirm();
   expect(dialog()).toContain('The first successful artifact link verifies the connection');
   expect(wrapper.text()).toContain('3 connections');
   await confirm();
-  expect(asked('start-connection-check').at(-1)).toMatchObject({ connectionId: 'codex-2:desktop' });
+  expect(asked('start-connection-check').at(-1)).toMatchObject({ connectionId: 'codex-2:review' });
   await press('Close Details');
 
   await press('Add connection');
-  document.querySelectorAll<HTMLElement>('[role=radio]')[2]!.click();
-  await flushPromises();
+  await choose(2);
   await press('Next');
   await confirm();
   expect(asked('start-connection-check').at(-1)).toMatchObject({ connectionId: 'codex-1:cli' });

@@ -33,9 +33,12 @@ export const closedWizard: Wizard = {
 export function wizardStep(state: Wizard, event: WizardEvent): Wizard {
   switch (event.type) {
     case 'scan':
-      return { ...closedWizard, step: 'scanning' };
-    case 'found':
-      return { ...state, step: 'select', candidates: event.candidates, selected: event.candidates[0]?.id ?? '' };
+      return { ...closedWizard, step: 'scanning', selected: state.selected };
+    case 'found': {
+      const { candidates } = event;
+      const chosen = selectedCandidate({ ...state, candidates }) ?? candidates[0];
+      return { ...state, step: 'select', candidates, selected: chosen?.id ?? '' };
+    }
     case 'select':
       return { ...state, selected: event.id };
     case 'next':
