@@ -97,6 +97,23 @@ test('a prompt that was left open is still there; one that failed is made anew',
   expect(asked('start-connection-check')).toHaveLength(2);
 });
 
+test('a connection that is deleted takes no other one’s check with it', async () => {
+  const { wrapper, open, press, asked } = await connections();
+  await wrapper.find('[role=switch]').trigger('click');
+  await flushPromises();
+  await open(1);
+  await press('Copy prompt');
+  await press('Close Details');
+  await open(0);
+  await press('Delete connection');
+  await press('Confirm Deletion');
+  expect(asked('remove-connection')[0]).toMatchObject({ connectionId: 'codex-1:cli' });
+  await open(0);
+  const before = asked('connection-check-status').length;
+  await vi.advanceTimersByTimeAsync(1500);
+  expect([asked('start-connection-check').length, asked('connection-check-status').length > before]).toEqual([1, true]);
+});
+
 async function rename(name: string) {
   const input = document.querySelector<HTMLInputElement>('#connection-name')!;
   input.value = name;

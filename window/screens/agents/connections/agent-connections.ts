@@ -135,7 +135,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
         const id = openId.value;
         await ask('remove-connection', { connectionId: id });
         deleting.value = false;
-        check.drop();
+        check.drop(id);
         openId.value = '';
         follow(id, () => []);
       },
@@ -145,8 +145,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
   const repair = () =>
     command(async () => {
       const id = openId.value;
-      check.drop();
-      check.send({ type: 'opened' });
+      check.drop(id);
       const answer = await ask('repair-connection', { connectionId: id });
       follow();
       if (runtime === 'hermes') say('插件已安装，请重新打开 Hermes。');

@@ -128,9 +128,10 @@ export function useConnectionCheck({ ask, connection, readList }: Deps) {
       if (pending.value) schedule();
       else if (current.value?.status !== 'ok') void start();
     },
-    drop() {
+    /** Another connection may be the one whose check still runs. */
+    drop(id: string) {
       leave();
-      send({ type: 'dropped' });
+      if (state.value.check?.connectionId === id) send({ type: 'dropped' });
     },
   };
 }
