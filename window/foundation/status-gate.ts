@@ -1,5 +1,6 @@
 import { toRaw } from 'vue';
 import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
+import { integrationReady } from '../../app/lib/domain/openclaw/integration.js';
 import type { BridgeClient } from './bridge-client.js';
 import { emptyAccountFields, isInMaintenance, type WindowState } from './state.js';
 
@@ -32,6 +33,7 @@ export function createStatusGate(deps: Deps) {
 
   function accept(record: Partial<FullStatus>): boolean {
     const scopeChanged = changesScope(state.status, record);
+    const workedBefore = openClawWorks(state.status);
     if (scopeChanged) {
       deps.runtimeNotifications.reset();
       generation += 1;
@@ -41,6 +43,7 @@ export function createStatusGate(deps: Deps) {
     }
     if (scopeChanged) state.status = record;
     else renew(state.status, withNewestOperation(state.status, record));
+    if (!workedBefore && openClawWorks(state.status)) openClawCommands.forEach((name) => delete state.errors[name]);
     state.statusReads += 1;
     // Any readable status ends the start, whoever asked for it.
     state.initialized = true;
@@ -52,6 +55,12 @@ export function createStatusGate(deps: Deps) {
 
   return { accept, generation: () => generation };
 }
+
+/** What they failed of is over once OpenClaw works again, whoever has mended it. */
+const openClawCommands = ['detect', 'agentCheck', 'integration'];
+
+const openClawWorks = (status: Partial<FullStatus>) =>
+  integrationReady(status) && !status.integrationOperation?.error;
 
 /** Changes only what has changed, so that the rest of the page stands as it is. */
 function renew(known: Record<string, unknown>, record: Record<string, unknown>) {

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { watch } from 'vue';
+import { integration } from '../../test/support/window/scripted/agent-data.js';
 import { fail, scriptedMain } from '../../test/support/window/scripted/main-process.js';
 import type { WindowStateName } from '../../test/support/window/scripted/states.js';
 import { createStore } from './store.js';
@@ -266,7 +267,7 @@ test('receiving is switched with the request that fits, and only once everything
   expect(fresh.count('completeSetup')).toBe(0);
 });
 
-test('a plugin that has an update offers it instead of reloading, and a failed reload tells its stage', async () => {
+test('a plugin that has an update offers it instead of reloading, and a failed reload tells its stage until the plugin works', async () => {
   const { state, reloadPlugin, pollStatus, scripted, count } = open();
   scripted.update({ pluginUpdate: { available: true } });
   await pollStatus();
@@ -283,4 +284,8 @@ test('a plugin that has an update offers it instead of reloading, and a failed r
   await reloadPlugin();
   expect(state.status.integrationOperation).toEqual(operation);
   expect(state.errors.integration).toBeTruthy();
+
+  scripted.update({ agent: '/usr/bin/openclaw', integration, integrationOperation: { revision: 4 } });
+  await pollStatus();
+  expect(state.errors).toEqual({});
 });
