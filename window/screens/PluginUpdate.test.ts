@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils';
 import { afterEach, expect, test, vi } from 'vitest';
 import { buttonNamed, mounted } from '../../test/support/window/mounted.js';
+import { integration } from '../../test/support/window/scripted/agent-data.js';
 import { fail } from '../../test/support/window/scripted/main-process.js';
 import PluginUpdate from './PluginUpdate.vue';
 
@@ -58,4 +59,14 @@ test('another account stops the run', async () => {
   await store.pollStatus();
   await vi.advanceTimersByTimeAsync(5000);
   expect(updates()).toHaveLength(0);
+});
+
+test('a plugin that another account has installed is said so', async () => {
+  const { scripted, store, dialog } = await opened();
+  scripted.update({
+    integration: { ...integration, error: 'openclaw_connection_binding_stale' },
+    pluginUpdate: { available: false, needsRepair: true },
+  });
+  await store.pollStatus();
+  expect(dialog()).toContain('tied to another account');
 });

@@ -74,8 +74,8 @@ test.each<[Partial<OpenClawHost>, string | undefined]>([
   [{ plugins: async () => ({ ...enabled, deny: ['tavirn-origin'] }) }, 'openclaw_hook_permission_denied'],
   [{ linked: async () => false }, 'openclaw_connection_binding_stale'],
   [{ readConnection: async () => ({ ...connection, socket: '/x' }) }, 'openclaw_connection_binding_stale'],
-  [{ readConnection: async () => ({ ...connection, space: 'x' }) }, 'openclaw_hook_policy_unknown'],
-  [{ readConnection: async () => ({ ...connection, installationId: 'x' }) }, 'openclaw_plugin_reload_required'],
+  [{ readConnection: async () => ({ ...connection, space: 'x' }) }, 'openclaw_connection_binding_stale'],
+  [{ readConnection: async () => ({ ...connection, installationId: 'x' }) }, 'openclaw_connection_binding_stale'],
   [{ plugins: () => Promise.reject(new Error('/a/path')) }, 'openclaw_hook_policy_unknown'],
 ])('an inspection %# tells %s', async (change, error) => {
   const { execute, health } = desktop(loaded, change);
