@@ -12,13 +12,20 @@ interface EntryStatus {
   status: string;
   ready: boolean;
   issue: boolean;
+  /** The code of what went wrong, if it is known. */
+  error?: string;
 }
 
 /** What the public instance is called. */
 export const publicGitlab = 'GitLab.com';
 const paused = '已暂停接收';
 
-const entry = (status: string, { ready = false, issue = false } = {}): EntryStatus => ({ status, ready, issue });
+const entry = (status: string, more: Partial<EntryStatus> = {}): EntryStatus => ({
+  status,
+  ready: false,
+  issue: false,
+  ...more,
+});
 
 /** A hosted account of GitLab or Gitee with its repositories. */
 function codeHostStatus(account: Connection, capability: ConnectionCapability = {}): EntryStatus {
@@ -37,12 +44,22 @@ function codeHostStatus(account: Connection, capability: ConnectionCapability = 
 /** One self-managed instance, which this machine polls. */
 export function gitLabInstanceStatus(instance: LocalGitlabInstance, local: LocalGitlab = {}): EntryStatus {
   if (!instance.enabled) return entry(paused);
-  if (local.receiver_error) return entry('检查失败', { issue: true });
+  if (local.receiver_error) return entry('检查失败', { issue: true, error: local.receiver_error });
   const tracked = (local.tracked ?? []).filter((request) => request.instance === instance.instance);
-  const failed = tracked.filter((request) => request.error);
-  if (!failed.length) return entry('已接入', { ready: true });
-  if (failed.length < tracked.length) return entry('部分 MR 检查失败', { ready: true, issue: true });
-  return entry('检查失败', { issue: true });
+  const errors = tracked.flatMap((request) => request.error || []);
+  if (!errors.length) return entry('已接入', { ready: true });
+  const isPartial = errors.length < tracked.length;
+  return entry(isPartial ? '部分 MR 检查失败' : '检查失败', { ready: isPartial, issue: true, error: errors[0] });
+}
+
+/** The public one first, if it is connected. */
+export function gitLabEntries({ connections, gitlab_local }: ConnectionsState, capability?: ConnectionCapability) {
+  const account: Connection = connections?.gitlab ?? {};
+  const local: LocalGitlab = gitlab_local ?? {};
+  return [
+    ...(account.connected ? [{ name: publicGitlab, ...codeHostStatus(account, capability) }] : []),
+    ...(local.instances ?? []).map((row) => ({ name: row.instance, ...gitLabInstanceStatus(row, local) })),
+  ];
 }
 
 export function gitLabCard(
@@ -51,13 +68,8 @@ export function gitLabCard(
   localize: Localize,
 ): ConnectionCard {
   const account: Connection = state.connections?.gitlab ?? {};
-  const local: LocalGitlab = state.gitlab_local ?? {};
-  const instances = local.instances ?? [];
-  const entries = instances.map((instance) => ({
-    name: instance.instance,
-    ...gitLabInstanceStatus(instance, local),
-  }));
-  if (account.connected) entries.unshift({ name: publicGitlab, ...codeHostStatus(account, capability) });
+  const instances = state.gitlab_local?.instances ?? [];
+  const entries = gitLabEntries(state, capability);
 
   const connected = entries.length > 0;
   const ready = entries.some((item) => item.ready);

@@ -45,6 +45,17 @@ test('the first instance: what was typed stays when it is refused, and the form 
   expect([wrapper.find('form').exists(), store.state.snapshot?.gitlab_local?.instances]).toEqual([false, [row]]);
 });
 
+test('whoever comes for a deleted project finds it, and what became of it', async () => {
+  const project = { instance: 'https://git.acme.test', error: 'gitlab_object_unavailable' };
+  const { wrapper } = await mounted(GitLabSetup, {
+    prepare({ store }) {
+      const instances = [{ instance: project.instance, enabled: true }];
+      store.state.snapshot = { ...store.state.snapshot, gitlab_local: { instances, tracked: [project] } };
+    },
+  });
+  expect(wrapper.get('[role=alert]').text()).toContain('no longer accessible');
+});
+
 test('the other tab closes an open form', async () => {
   const { wrapper } = await opened('connected');
   await press('Edit');
