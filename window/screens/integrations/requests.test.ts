@@ -128,6 +128,21 @@ const reads = {
 testRequests({ ...commands, ...reads });
 testFollowUps(commands);
 
+test.for([
+  ['Connect GitHub', newGithub],
+  ['Connect Gitee', newGitee],
+  ['Connect Notion', newNotion],
+] as const)('"%s" waits no longer once the user has given it up', async ([name, open]) => {
+  const { wrapper } = await open();
+  const waits = () => wrapper.find('.browser-step').exists();
+  buttonNamed(name).click();
+  await flushPromises();
+  expect(waits()).toBe(true);
+  buttonNamed('Cancel').click();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(waits()).toBe(false);
+});
+
 test('the failure of a command is forgotten once the connections were read again', async () => {
   const { wrapper, scripted, store } = await notion();
   scripted.hold('notion/disconnect', 'not_found').release();
