@@ -97,7 +97,7 @@ test('an address and a key connect as well, and bad ones say why', async () => {
   const key = service.control.newKey();
   await expect(connect('http://somewhere.example', key)).rejects.toThrow('service_url_must_be_https_origin');
   await expect(connect(service.address, 'k')).rejects.toThrow('invalid_api_key');
-  await expect(connect(service.address, 'x'.repeat(40))).rejects.toThrow('api_key_invalid');
+  await expect(connect(service.address, 'x'.repeat(40))).rejects.toThrow('invalid_api_key');
   expect(await application.status()).toMatchObject({ connected: false });
   await application.ask('tavirn:connect', service.address, key, 'official');
   expect(await application.status()).toMatchObject({ connected: true, mode: 'self', baseURL: service.address });

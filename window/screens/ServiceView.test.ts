@@ -15,6 +15,20 @@ test('a double press opens one authorization, and only "Reauthorize" begins anot
   expect(asked('official')).toEqual([[{}], [{ action: 'restart' }]]);
 });
 
+test('nobody is asked about a closed page before it has opened', async () => {
+  const { wrapper, scripted, store } = await mounted(ServiceView, { state: 'signin-failed' });
+  const hints = () => wrapper.findAll('.hint').map((hint) => hint.text());
+  expect(hints()).toEqual(['Authorization is incomplete; please log in again.']);
+  const opening = scripted.hold('official');
+  await wrapper.find('form').trigger('submit');
+  await store.pollStatus();
+  expect(hints()).toEqual([]);
+  scripted.update({ authorizationError: '' });
+  opening.release();
+  await flushPromises();
+  expect(hints()).toEqual([expect.stringContaining('Did you close the webpage')]);
+});
+
 test('an own service is asked for by a bare address; the key goes only after it was accepted', async () => {
   const { wrapper, scripted, asked, button } = await mounted(ServiceView, { state: 'internal' });
   const selfHosted = wrapper.findAll('button').find((one) => one.text().startsWith('Self-hosted'))!;
@@ -30,7 +44,7 @@ test('an own service is asked for by a bare address; the key goes only after it 
   scripted.answer('connect', () => fail('invalid_api_key'));
   await wrapper.find('form').trigger('submit');
   await flushPromises();
-  expect(wrapper.find('.failure').text()).toContain('The key is incomplete');
+  expect(wrapper.find('.failure').text()).toContain('This key isn’t valid');
   expect(key()).toBe(secret);
   scripted.answer('connect', () => ({ capabilities: {} }));
   button('Connect Services').click();

@@ -7,6 +7,7 @@ export const accountErrors = {
   service_network_unavailable: '网络已断开。请检查网络后重试。',
   service_response_invalid: '服务的回应不完整。请稍后重试。',
   invalid_service_response: '服务的回应不完整。请稍后重试。',
+  internal_error: '服务遇到了问题。请稍后重试。',
   // As the HTTP client says it.
   'fetch failed': '无法连接服务。请检查网络、防火墙和代理设置。',
   terminated: '无法连接服务。请检查网络、防火墙和代理设置。',
@@ -28,7 +29,7 @@ export const accountErrors = {
   account_identity_changed: '登录的账号已变化。请刷新状态后重试。',
   account_storage_conflict: '本机已有另一份同名的账号数据，两份都已保留。请联系 Tavirn 处理。',
   service_url_must_be_https_origin: '只需输入服务地址，例如 https://tavirn.example.org',
-  invalid_api_key: '密钥不完整。请重新复制完整的密钥。',
+  invalid_api_key: '密钥无效。请重新复制完整的密钥。',
   api_key_invalid: '登录已失效，请重新登录 Tavirn。',
   account_deleted: '此账号已注销。请用其他账号登录。',
   login_required: '登录已失效，请重新登录 Tavirn。',

@@ -76,7 +76,7 @@ describe('signing in', () => {
     ['', 'k'.repeat(31), 'invalid_api_key'],
     ['', `${'k'.repeat(32)}\nx`, 'invalid_api_key'],
     ['', `${'k'.repeat(32)}ü`, 'invalid_api_key'],
-    ['', 'k'.repeat(32), 'api_key_invalid'],
+    ['', 'k'.repeat(32), 'invalid_api_key'],
   ])('refuses %j with key %j', async (address, key, code) => {
     const { account, events } = accountCore();
     await expect(account.connect(address || service.address, key)).rejects.toThrow(code);

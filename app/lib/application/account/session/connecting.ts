@@ -1,5 +1,5 @@
 import type { Capabilities, Owner } from '../../../contracts/account.js';
-import { Failure } from '../../../contracts/failure.js';
+import { codeOf, Failure } from '../../../contracts/failure.js';
 import type { Profile, ProfileView } from '../../../contracts/profile.js';
 import { accountIdentity, sameAccount } from '../../../domain/account/account-identity.js';
 import type { Dependencies } from '../account-session.js';
@@ -26,7 +26,7 @@ export function createConnecting(held: HeldAccount, { session, verifyOwner }: Ve
       lifecycle.connecting();
 
       const login = { baseURL: checkedOrigin(baseURL, mode), key: checkedKey(key) };
-      const capabilities = checkedCapabilities(await client.capabilities(login));
+      const capabilities = checkedCapabilities(await client.capabilities(login).catch(refusal));
       const { spaceId } = capabilities;
       const accountId = mode === 'official' ? accountIdentity(await client.summary(login)) : undefined;
       if (held.profile && isLegacyOf(held.profile, { ...login, spaceId })) await verifyOwner(held.profile);
@@ -65,6 +65,11 @@ function checkedKey(key: unknown): string {
   // The HTTP client quotes a header it refuses, so nothing else may get that far.
   if (typeof key !== 'string' || !/^[\x20-\x7e]{32,}$/.test(key)) throw new Failure('invalid_api_key');
   return key;
+}
+
+/** A new key that the service refuses is no login that has expired. */
+function refusal(error: unknown): never {
+  throw codeOf(error) === 'api_key_invalid' ? new Failure('invalid_api_key', { cause: error }) : error;
 }
 
 function checkedCapabilities(answer: any): Capabilities {
