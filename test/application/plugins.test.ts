@@ -47,6 +47,16 @@ test('feedback reaches the chat that made the work, and its answer stands where 
   ]);
 });
 
+test('a plugin that was installed while OpenClaw was closed needs nothing more once OpenClaw has loaded it', async () => {
+  const { openclaw, application } = await connectedOpenClaw();
+  const integration = async () => (await application.status()).integration;
+  await openclaw.stop();
+  await application.tavirn.agentIntegration({ action: 'install', refreshRuntime: true });
+  expect(await integration()).toMatchObject({ reloadRequired: true });
+  await openclaw.start();
+  await expect.poll(integration).toMatchObject({ reloadRequired: false, reloadIssue: null });
+});
+
 test.each<Release>(['2026.3.7', '2026.4.24'])(
   'an older OpenClaw, %s, gets as far as the first bind',
   async (release) => {

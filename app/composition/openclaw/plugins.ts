@@ -55,6 +55,18 @@ export function composePlugins(needs: Dependencies) {
   const record = ({ owner }: { owner: Owner }, event: string, details?: PluginEventInput) =>
     void diagnostics.record(scopeOf(owner), event, details);
 
+  async function activate({ assertCurrent }: { assertCurrent(): void }, installationId: string) {
+    const active = {
+      enabled: true,
+      reloadRequired: false,
+      reloadIssue: null,
+      activationPending: false,
+      installPersisted: false,
+    };
+    await accounts.account.update((profile) => withIntegration(profile, active), assertCurrent);
+    await integration.activated(installationId);
+  }
+
   const rules: RulesService = createRulesService({
     captureContext: () => ({
       ...accounts.contexts.capture(),
@@ -68,17 +80,7 @@ export function composePlugins(needs: Dependencies) {
       },
     },
     sourceState: () => router.api('/api/v1/state'),
-    async activate(context, installationId) {
-      const active = {
-        enabled: true,
-        reloadRequired: false,
-        reloadIssue: null,
-        activationPending: false,
-        installPersisted: false,
-      };
-      await accounts.account.update((profile) => withIntegration(profile, active), context.assertCurrent);
-      await integration.activated(installationId);
-    },
+    activate,
     record: (event, details) => record({ owner: accounts.account.require() }, event, details),
     changed() {
       publish('rules.changed');
@@ -93,6 +95,7 @@ export function composePlugins(needs: Dependencies) {
       arguments: toolArguments,
     },
     integration: { running: ({ scope }) => integration.running(scope) },
+    activate,
     connectionCheck: (input) => runtimes.confirmConnection(input),
     async verifyNativeConnection(context, connection) {
       const isNew = await runtimes.access.verifyNativeConnection(context, connection);

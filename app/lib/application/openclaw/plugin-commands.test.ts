@@ -27,12 +27,14 @@ function begin(change: Partial<ProfileView> = {}) {
     observe: answered('observed'),
     consume: answered('proof').mockResolvedValue(proof),
     record: vi.fn(),
+    activate: vi.fn(async () => {}),
     running: vi.fn(() => false),
   };
   const { dispatch } = createPluginCommands({
     captureContext: () => ({ ...at, owner, current: () => owner }) as any,
     native: { consume: asked.consume, arguments: (_tool, { action, url }) => ({ action, url }) },
     integration: asked,
+    activate: asked.activate,
     connectionCheck: asked.connectionCheck,
     verifyNativeConnection: asked.verifyNativeConnection,
     rules: asked,
@@ -93,6 +95,22 @@ test('hears the current installation of the current account only', async () => {
   busy.running.mockReturnValue(true);
   await expect(busy.dispatch('/policy', envelope)).rejects.toThrow('connection_operation_in_progress');
   expect(await busy.dispatch('/origin', envelope)).toBe('origin');
+});
+
+test.for([
+  ['proves a reload that failed', { reloadRequired: true, reloadIssue: 'openclaw_plugin_reload_failed' }, 1],
+  [
+    'proves nothing where the old code may say so',
+    { reloadRequired: true, reloadIssue: 'openclaw_plugin_reload_unsupported' },
+    0,
+  ],
+  ['leaves an installation to be completed', { reloadRequired: true, installPersisted: true, enabled: false }, 0],
+  ['changes nothing otherwise', {}, 0],
+] as const)('a plugin that says it was loaded %s', async ([, state, times]) => {
+  const { dispatch, activate } = begin({ integration: { installed: true, installationId: 'i1', ...state } });
+  await dispatch('/plugin-diagnostics', { ...envelope, event: 'hook_failed' });
+  await dispatch('/plugin-diagnostics', { ...envelope, event: 'loaded' });
+  expect(activate).toHaveBeenCalledTimes(times);
 });
 
 test('takes the conversation of a native runtime from its proof, never from the call', async () => {

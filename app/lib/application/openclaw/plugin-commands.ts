@@ -1,9 +1,10 @@
 import type { AccountContext } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { OperationCoordinator } from '../../contracts/operations.js';
-import type { Manifest, ProfileView } from '../../contracts/profile.js';
+import type { Frozen, IntegrationRecord, Manifest, ProfileView } from '../../contracts/profile.js';
 import type { WorkContext } from '../../data-contracts/index.js';
 import { isRecord } from '../../domain/json.js';
+import { awaitsPlugin } from '../../domain/openclaw/integration.js';
 import { connectionAllows, connectionId } from '../../domain/runtimes/agent-connections.js';
 import { agentFacts, isNativeRuntime } from '../../domain/runtimes/agents.js';
 import type { NativeConnection } from '../runtimes/connection-verification.js';
@@ -43,6 +44,8 @@ interface Dependencies {
     arguments(tool: Tool, body: Body): Body;
   };
   integration: { running(context: PluginContext): boolean };
+  /** The new copy of the plugin has proved that it runs. */
+  activate(context: PluginContext, installationId: string): Promise<void>;
   connectionCheck(
     input: NativeConnection & { requestId: unknown; session: unknown; agent?: unknown },
   ): Promise<unknown>;
@@ -126,6 +129,10 @@ export function createPluginCommands(deps: Dependencies) {
       const { event, action, error, diagnosticsVersion } = body;
       if (!['loaded', 'hook_failed', 'tool_rejected'].includes(event)) throw new Failure('invalid_plugin_diagnostic');
       deps.record(context, event, { action, error, diagnosticsVersion });
+      if (event === 'loaded' && provesReload(owner.integration!)) {
+        await deps.activate(context, body.installationId);
+        deps.changed();
+      }
       return { ok: true };
     }
     // Plugins from before there were installation ids have none, and neither has their profile.
@@ -196,6 +203,13 @@ export function createPluginCommands(deps: Dependencies) {
 
 const manifestOf = (runtimes: ProfileView['runtimes'], id: unknown): Manifest | undefined =>
   runtimes && typeof id === 'string' && Object.hasOwn(runtimes, id) ? runtimes[id] : undefined;
+
+/**
+ * Releases that can't reload plugins keep the old code after any change of their configuration, and it takes the new
+ * copy's id. Some load plugins for their commands too. There it proves nothing.
+ */
+const provesReload = (integration: Frozen<IntegrationRecord>) =>
+  awaitsPlugin(integration) && integration.reloadIssue !== 'openclaw_plugin_reload_unsupported';
 
 const isFor = (owner: PluginContext['owner'], { expectedService, expectedSpace }: Body) =>
   expectedService === owner.baseURL && expectedSpace === owner.spaceId;

@@ -6,6 +6,7 @@ import type { ConnectionsState } from '../../contracts/sources/connections-state
 import { sha256 } from '../../domain/facts.js';
 import { pluginUpdatePlatforms } from '../../domain/openclaw/active-platforms.js';
 import { acceptRules, composeRules, isSection, validateRules } from '../../domain/openclaw/collaboration-rules.js';
+import { awaitsPlugin } from '../../domain/openclaw/integration.js';
 import { createSerialQueue } from '../../domain/serial-queue.js';
 import type { PluginEventInput } from './plugin-diagnostics.js';
 
@@ -98,9 +99,7 @@ export function createRulesService(deps: Dependencies) {
       throw new Failure('openclaw_plugin_reload_required');
     }
     observed = { binding: context.scope, revision, installationId, at: Math.floor(now() / 1000) };
-    // OpenClaw may have committed an installation without being able to reload it: then this is the only proof.
-    const complete = !integration?.installPersisted || integration.enabled === true;
-    if (installationId && integration?.installationId && integration.reloadRequired && complete) {
+    if (installationId && integration?.installationId && awaitsPlugin(integration)) {
       await deps.activate(context, installationId);
     }
     context.assertCurrent();

@@ -40,6 +40,10 @@ export const latestRecord = (
 ): Frozen<IntegrationRecord> | undefined =>
   health && health.binding === accountBinding(owner) ? health.result : owner?.integration;
 
+/** OpenClaw may have committed an installation without being able to reload it: then only the plugin itself can tell. */
+export const awaitsPlugin = ({ reloadRequired, installPersisted, enabled }: Frozen<IntegrationRecord>): boolean =>
+  reloadRequired === true && (!installPersisted || enabled === true);
+
 /** With news of the installation, as long as there is one. */
 export const withIntegration = (profile: ProfileView, news: Partial<IntegrationRecord>): ProfileView =>
   profile.integration ? { ...profile, integration: { ...profile.integration, ...news } } : profile;
