@@ -2,7 +2,7 @@ import type { ArtifactPlatforms } from '../../lib/application/artifacts/artifact
 import { createPlatformReconfiguration } from '../../lib/application/sources/feishu/platform-reconfiguration.js';
 import { createFeishuReferenceReceiver } from '../../lib/application/sources/feishu/reference-receiver.js';
 import { createSocketConnector } from '../../lib/clients/sources/feishu/event-socket.js';
-import { createLocalFeishuAPI, feishuRequest } from '../../lib/clients/sources/feishu/open-api.js';
+import { createLocalFeishuAPI } from '../../lib/clients/sources/feishu/open-api.js';
 import { eventArtifact, resolveFeishuArtifact } from '../../lib/clients/sources/feishu/documents.js';
 import type { FullStatus } from '../../lib/contracts/desktop-status.js';
 import type { Frozen, PlatformApp, ProfileView } from '../../lib/contracts/profile.js';
@@ -83,7 +83,7 @@ export function composeFeishu(needs: SourceNeeds) {
     return {
       provider,
       tenant: api.tenant,
-      request: async (path, body) => feishuRequest(api, await api.getToken(), path, body),
+      request: api.request,
       locate: async (url) => (located = await resolveFeishuArtifact(api, url)),
       async metadata(kind, token) {
         const found = await eventArtifact(api, kind, token);

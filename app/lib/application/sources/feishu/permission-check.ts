@@ -1,4 +1,4 @@
-import { feishuRequest, type FeishuClient } from '../../../clients/sources/feishu/open-api.js';
+import type { FeishuClient } from '../../../clients/sources/feishu/open-api.js';
 import { codeOf, Failure, isCode } from '../../../contracts/failure.js';
 import type { DocumentSource } from '../../../contracts/sources/connections-state.js';
 import { beginning, str } from '../../../domain/facts.js';
@@ -30,8 +30,7 @@ export async function checkPermissions(
   };
 
   try {
-    const path = `/application/v6/applications/${appId}?lang=zh_cn`;
-    const answer = await feishuRequest(client, await client.getToken(), path);
+    const answer = await client.request(`/application/v6/applications/${appId}?lang=zh_cn`);
     const app = answer?.app ?? answer?.application ?? {};
     named(app.app_name);
     const granted = new Set<string>();

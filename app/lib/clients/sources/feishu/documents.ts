@@ -7,9 +7,9 @@ import {
   pathOf,
   type FeishuObject,
 } from '../../../domain/sources/feishu/documents.js';
-import { feishuRequest, type FeishuClient } from './open-api.js';
+import type { FeishuClient } from './open-api.js';
 
-type Client = Pick<FeishuClient, 'provider' | 'platforms' | 'getToken'>;
+type Client = Pick<FeishuClient, 'provider' | 'request'>;
 
 /** The document at an address; behind a wiki's page, the one that it shows. */
 export async function resolveFeishuArtifact(client: Client, value: unknown): Promise<FeishuObject> {
@@ -18,7 +18,7 @@ export async function resolveFeishuArtifact(client: Client, value: unknown): Pro
   let { kind, token }: { kind: unknown; token: unknown } = pathOf(url);
   if (kind === 'wiki') {
     const path = `/wiki/v2/spaces/get_node?token=${token as string}`;
-    const { node } = (await feishuRequest(client, await client.getToken(), path)) ?? {};
+    const { node } = (await client.request(path)) ?? {};
     kind = normalizeFeishuKind(node?.obj_type);
     token = node?.obj_token;
   }
@@ -31,7 +31,7 @@ export async function eventArtifact(client: Client, kind: string, token: string)
   const object = feishuObject(client.provider, kind, token);
   // It has no metadata, and is found by its token alone.
   if (kind === 'whiteboard') return object;
-  const answer = await feishuRequest(client, await client.getToken(), '/drive/v1/metas/batch_query', {
+  const answer = await client.request('/drive/v1/metas/batch_query', {
     request_docs: [{ doc_type: kind, doc_token: token }],
     with_url: true,
   });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { heldClock } from '../../../../../test/support/clock.js';
 import type { DocumentProvider } from '../../../domain/sources/feishu/provider.js';
 import { eventArtifact, resolveFeishuArtifact } from './documents.js';
-import { createLocalFeishuAPI, feishuRequest } from './open-api.js';
+import { createLocalFeishuAPI } from './open-api.js';
 
 const token = { code: 0, tenant_access_token: 'token', expire: 100 };
 
@@ -17,10 +17,11 @@ function client(
     calls.push(host + pathname.replace('/open-apis', '') + search);
     if (pathname.endsWith('/tenant_access_token/internal')) return Response.json(token);
     const body = typeof answer === 'function' ? answer() : answer;
+    if (body instanceof Response) return body;
     return new Response(typeof body === 'string' ? body : JSON.stringify(body), { status });
   };
   const api = createLocalFeishuAPI({ appId: 'cli_a', secret: '12345678' }, fetcher, provider, clock.now);
-  return { api, calls, clock, get: async () => feishuRequest(api, await api.getToken(), '/x') as Promise<unknown> };
+  return { api, calls, clock, get: () => api.request('/x') as Promise<unknown> };
 }
 
 test('a token is used until shortly before its end, and only at its own brand', async () => {
@@ -33,6 +34,23 @@ test('a token is used until shortly before its end, and only at its own brand', 
   await get();
   expect(calls).toHaveLength(5);
   expect(calls.every((call) => call.startsWith('open.larksuite.com/'))).toBe(true);
+});
+
+test.each([
+  [200, { code: 99991663 }],
+  [400, { code: 99991663 }],
+  [401, {}],
+])('a kept token that is refused with %i %j is replaced, and the call made once more', async (status, refusal) => {
+  let refusals = 0;
+  const answer = () => (refusals-- > 0 ? Response.json(refusal, { status }) : { code: 0, data: 'read' });
+  const { get, calls } = client(answer);
+  await get();
+  refusals = 1;
+  expect(await get()).toBe('read');
+  expect(calls.map((call) => call.endsWith('/x'))).toEqual([false, true, true, false, true]);
+  refusals = 2;
+  await expect(get()).rejects.toThrow('feishu_');
+  expect(await get()).toBe('read');
 });
 
 test.each<[code: string, answer: object | string, status?: number]>([

@@ -1,21 +1,16 @@
 import { codeOf, Failure } from '../../../contracts/failure.js';
 import type { Frozen, PlatformApp } from '../../../contracts/profile.js';
-import type { Now } from '../../../contracts/time.js';
+import { createSteadyClock, type Now } from '../../../contracts/time.js';
 import { parsePlatformJSON } from '../../../domain/artifacts/artifact-identity.js';
 import { isToken } from '../../../domain/sources/feishu/documents.js';
 import { larkProvider, type DocumentProvider } from '../../../domain/sources/feishu/provider.js';
 import { requestText, type Fetcher } from '../../../infrastructure/http.js';
 
-type RawRequest = (url: string, token?: string, body?: unknown) => Promise<any>;
-
 /** One app on the open platform of its brand. */
 export interface FeishuClient {
   provider: DocumentProvider;
-  platforms: {
-    /** The one address that gets to see the app's secret and tokens. */
-    feishu: string;
-    request: RawRequest;
-  };
+  /** Asks in the app's name, and gives the answer's data. Only for what may be asked twice. */
+  request(path: string, body?: unknown): Promise<any>;
   /** Names the company that the app belongs to. */
   tenant(): Promise<string>;
   bot(): Promise<{ open_id?: string; app_name?: string }>;
@@ -27,6 +22,8 @@ const longestAnswer = 4 * mebibyte;
 const tooLarge = 'feishu_response_too_large';
 /** What the platform says where its administrator hasn't granted enough. */
 const missingScope = ['feishu_api_99991672', 'feishu_api_99991679'];
+/** By code or by status. Too many calls are refused whatever the token. */
+const isRefused = (error: unknown) => /^feishu_(api_\d+|http_4(?!29)\d\d)$/.test(codeOf(error));
 
 export const isAppId = (value: unknown): value is string => typeof value === 'string' && /^cli_[\w-]+$/.test(value);
 
@@ -34,17 +31,17 @@ export function createLocalFeishuAPI(
   { appId, secret }: Frozen<PlatformApp>,
   fetcher?: Fetcher,
   provider: DocumentProvider = 'feishu',
-  now: Now = Date.now,
+  now: Now = createSteadyClock(),
 ): FeishuClient {
   if (!isAppId(appId) || typeof secret !== 'string' || secret.length < 8) throw new Failure('invalid_feishu_app');
+  /** The one address that gets to see the app's secret and tokens. */
   const origin = larkProvider(provider).api;
   let cached = '';
   let expiresAt = 0;
 
-  const request: RawRequest = async (url, token, body) => {
-    if (!url.startsWith(`${origin}/open-apis/`)) throw new Failure('invalid_feishu_endpoint');
+  async function send(path: string, token: string, body?: unknown): Promise<any> {
     const { text } = await requestText(
-      url,
+      `${origin}/open-apis${path}`,
       {
         method: body === undefined ? 'GET' : 'POST',
         headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
@@ -62,14 +59,11 @@ export function createLocalFeishuAPI(
     );
     if (text.length > longestAnswer) throw new Failure(tooLarge);
     return accepted(parsed(text));
-  };
+  }
 
   async function getToken(): Promise<string> {
     if (now() < expiresAt) return cached;
-    const answer = await request(`${origin}/open-apis/auth/v3/tenant_access_token/internal`, undefined, {
-      app_id: appId,
-      app_secret: secret,
-    });
+    const answer = await send('/auth/v3/tenant_access_token/internal', '', { app_id: appId, app_secret: secret });
     const { tenant_access_token: token, expire } = answer;
     if (typeof token !== 'string' || !token) throw new Failure('feishu_invalid_token');
     const lifetime = typeof expire === 'number' ? expire : 0;
@@ -78,36 +72,36 @@ export function createLocalFeishuAPI(
     return token;
   }
 
-  const client: FeishuClient = {
+  /** A kept token may have ended there: what it is refused for is asked once more with a new one. */
+  async function ask(path: string, body?: unknown, kept = now() < expiresAt): Promise<any> {
+    const token = await getToken();
+    try {
+      return await send(path, token, body);
+    } catch (error) {
+      if (!isRefused(error)) throw error;
+      if (token === cached) expiresAt = 0;
+      if (!kept) throw error;
+      return ask(path, body, false);
+    }
+  }
+
+  const request = async (path: string, body?: unknown): Promise<any> => (await ask(path, body)).data;
+
+  return {
     provider,
-    platforms: { feishu: origin, request },
+    request,
     getToken,
     async tenant() {
-      const answer = await feishuRequest(client, await getToken(), '/tenant/v2/tenant/query').catch(
-        (error: unknown) => {
-          if (!missingScope.includes(codeOf(error))) throw error;
-          throw new Failure('feishu_tenant_permission_required', { cause: error });
-        },
-      );
+      const answer = await request('/tenant/v2/tenant/query').catch((error: unknown) => {
+        if (!missingScope.includes(codeOf(error))) throw error;
+        throw new Failure('feishu_tenant_permission_required', { cause: error });
+      });
       const key: unknown = answer?.tenant?.tenant_key;
       if (!isToken(key)) throw new Failure('feishu_tenant_unverified');
       return key;
     },
-    async bot() {
-      return (await request(`${origin}/open-apis/bot/v3/info`, await getToken())).bot ?? {};
-    },
+    bot: async () => (await ask('/bot/v3/info')).bot ?? {},
   };
-  return client;
-}
-
-/** Gives the answer's data. */
-export async function feishuRequest(
-  { platforms }: Pick<FeishuClient, 'platforms'>,
-  token: string,
-  path: string,
-  body?: unknown,
-): Promise<any> {
-  return accepted(await platforms.request(`${platforms.feishu}/open-apis${path}`, token, body)).data;
 }
 
 /** Whether the platform takes this id and secret. */
