@@ -6,7 +6,7 @@ import { createLocalFeishuAPI } from '../../lib/clients/sources/feishu/open-api.
 import { eventArtifact, resolveFeishuArtifact } from '../../lib/clients/sources/feishu/documents.js';
 import type { FullStatus } from '../../lib/contracts/desktop-status.js';
 import type { Frozen, PlatformApp, ProfileView } from '../../lib/contracts/profile.js';
-import { systemTimers } from '../../lib/contracts/time.js';
+import { createSteadyClock, systemTimers } from '../../lib/contracts/time.js';
 import type { FeishuObject } from '../../lib/domain/sources/feishu/documents.js';
 import type { DocumentProvider } from '../../lib/domain/sources/feishu/provider.js';
 import { assertSecureStorage } from '../../lib/host/secure-storage.js';
@@ -57,6 +57,7 @@ export function composeFeishu(needs: SourceNeeds) {
       changed: () => publish('connections.changed', provider),
       timers: systemTimers,
       now: Date.now,
+      steady: createSteadyClock(),
     });
   const receivers = { feishu: createReceiver('feishu'), lark: createReceiver('lark') };
 

@@ -35,6 +35,8 @@ function setUp() {
     hints: 0,
     save: async () => {},
     answer: async (): Promise<object> => ({ ok: true }),
+    /** How far the computer's clock was set back. Nothing that is to be tried again may wait for it. */
+    back: 0,
   };
 
   const answers: Record<string, () => object> = {
@@ -80,7 +82,8 @@ function setUp() {
     onEvent: (event) => void events.push(event),
     changed: () => void world.hints++,
     timers: clock.timers,
-    now: clock.now,
+    now: () => clock.now() - world.back,
+    steady: clock.now,
   });
   onTestFinished(receiver.stop);
 
@@ -163,7 +166,9 @@ test('a failed report is tried at growing distances, and dropped after half an h
     throw new Failure('server_http_503');
   };
   await socket.tell(comment('one'));
-  await clock.advance(29 * minute);
+  await clock.advance(minute);
+  world.back = 60 * minute;
+  await clock.advance(28 * minute);
   const pauses = times.slice(1).map((time, index) => (time - times[index]!) / 1000);
   expect(pauses.slice(0, 6)).toEqual([10, 20, 40, 80, 120, 120]);
   await clock.advance(2 * minute);
@@ -174,6 +179,22 @@ test('a failed report is tried at growing distances, and dropped after half an h
   await socket.tell(comment('two'));
   await clock.advance(minute);
   expect(sent.length - before).toBe(1);
+  expect(queued()).toEqual([]);
+});
+
+test('a comment outlives the time in which nobody tries, but not half an hour of tries', async () => {
+  const { begin, comment, clock, world, queued, receiver } = setUp();
+  const socket = await begin();
+  world.answer = () => Promise.reject(new Failure('server_http_503'));
+  await socket.tell(comment('one'));
+  for (let night = 0; night < 3; night++) {
+    await clock.advance(9 * minute);
+    await receiver.stop();
+    await clock.advance(8 * 60 * minute);
+    expect(queued()).toEqual(['one']);
+    receiver.start();
+  }
+  await clock.advance(9 * minute);
   expect(queued()).toEqual([]);
 });
 
@@ -199,6 +220,7 @@ test('an app that is approved later, or a network that comes back, needs nobody'
   await begin();
   expect(sockets).toEqual([]);
   world.online = true;
+  world.back = 60 * minute;
   world.scopes.pop();
   await clock.advance(minute + 5000);
   expect(await source()).toMatchObject({ status: 'pending', last_error: 'feishu_tenant_permission_required' });
@@ -215,6 +237,7 @@ test.each(['failed', 'idle'])('a connection that is %s is opened again ever more
   await clock.advance(minute);
   const { hints } = world;
   world.socket = 'connecting';
+  world.back = 60 * minute;
   await clock.advance(2 * minute);
   world.socket = sockets.at(-1)!.state = state;
   await clock.advance(7 * minute);

@@ -4,11 +4,16 @@ import type { FeishuObject } from '../../../domain/sources/feishu/documents.js';
 import type { CommentReference } from '../../../domain/sources/feishu/reference.js';
 import type { SourceOwner } from '../../../host/sources/source-state.js';
 
+export interface QueuedReference extends CommentReference {
+  /** The pauses between its tries, in seconds. While the computer sleeps or nothing is received, nobody tries. */
+  tried?: number;
+}
+
 /** What a receiver keeps, sealed, for one account, device and app. */
 export interface ReferenceState {
   /** Not settled yet, oldest first. */
-  readonly queue: readonly CommentReference[];
-  /** When settled ones were received, in Unix seconds, by the event's id. */
+  readonly queue: readonly QueuedReference[];
+  /** When others were settled, in Unix seconds, by the event's id. */
   readonly recent: Readonly<Record<string, number>>;
   /** Found for a conversation. */
   readonly documents: Readonly<Record<string, { object: FeishuObject }>>;
