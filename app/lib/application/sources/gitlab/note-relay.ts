@@ -28,8 +28,8 @@ export interface GitlabReference {
 
 /** What is kept of a merge request. */
 export interface RelayCursor extends NoteCursor {
-  /** Notes that the service refused, by id. They are offered again for a while. `at` in Unix seconds. */
-  refused: Record<string, { at: number; reference: GitlabReference }>;
+  /** Notes that the service refused, by id, and how often. They are offered again for a while. */
+  refused: Record<string, { times?: number; reference: GitlabReference }>;
   /** The end of the last sweep, in Unix seconds. */
   last_poll?: number;
 }
@@ -50,8 +50,8 @@ interface Dependencies {
 }
 
 const pagesAtOnce = 8;
-/** Seconds. */
-const refusalPatience = 1800;
+/** About once a minute. */
+const mostRefusals = 30;
 /** Clocks that differ by less count as alike. */
 const clockTolerance = 2000;
 
@@ -64,7 +64,6 @@ export async function relayNotes(
   const { object, origin, tenant_key = '', bound_at = 0 } = binding;
   const place = mergeRequestPath(object.native_id);
   const [project_id = '', number = ''] = object.native_id.split('_');
-  const seconds = () => Math.floor(now() / 1000);
 
   const { externalId } = await resolveGitlabMR(connection, object.url, ask);
   if (externalId !== object.externalId) throw new Failure('gitlab_object_identity_mismatch');
@@ -74,14 +73,14 @@ export async function relayNotes(
   const advance = (next: RelayCursor) => keep((cursor = next));
 
   /** One that is refused for good mustn't hold back the others. */
-  async function offer(reference: GitlabReference, at = seconds()) {
+  async function offer(reference: GitlabReference, times = 0) {
     const { [reference.note_id]: _, ...refused } = cursor.refused;
     try {
       await relay(reference);
     } catch (error) {
       if (!isRefusal(error)) throw error;
-      if (seconds() - at >= refusalPatience) dropped(reference);
-      else refused[reference.note_id] = { at, reference };
+      if (times >= mostRefusals) dropped(reference);
+      else refused[reference.note_id] = { times: times + 1, reference };
     }
     return refused;
   }
@@ -126,8 +125,8 @@ export async function relayNotes(
     }
   }
 
-  for (const { at, reference } of Object.values(cursor.refused)) {
-    advance({ ...cursor, refused: await offer(reference, at) });
+  for (const { times, reference } of Object.values(cursor.refused)) {
+    advance({ ...cursor, refused: await offer(reference, times) });
   }
   for (let count = 0; count < pagesAtOnce; count++) {
     const query = `sort=desc&order_by=created_at&per_page=100&page=${cursor.page}`;
@@ -135,7 +134,7 @@ export async function relayNotes(
     const page = examinePage(cursor, notes, more());
     const news = page.fresh.size > 0;
     await relayFresh(page.fresh);
-    advance({ ...turnPage(cursor, page), ...(page.last && { last_poll: seconds() }) });
+    advance({ ...turnPage(cursor, page), ...(page.last && { last_poll: Math.floor(now() / 1000) }) });
     if (news) await save();
     if (page.last) return;
   }

@@ -142,15 +142,20 @@ test('trouble with one merge request makes its pauses longer, until it ends', as
   expect(hints).toBe(2);
 });
 
-test('a note that the service refuses for good lets the others pass, and is dropped after half an hour', async () => {
+test('a note that the service refuses for good lets the others pass, and is dropped after half an hour of tries', async () => {
   refusing = ({ note_id }) => (note_id === '11' ? new Failure('invalid', { status: 422 }) : undefined);
   write(1, 11);
   receiver.start();
   await clock.advance(0);
   write(1, 12);
-  await clock.advance(29 * minute);
+  await clock.advance(20 * minute);
+  await receiver.stop();
+  // Overnight.
+  await clock.advance(600 * minute);
+  receiver.start();
+  await clock.advance(8 * minute);
   expect([relayed, logged]).toEqual([['12'], []]);
-  await clock.advance(2 * minute);
+  await clock.advance(minute);
   expect(logged).toHaveLength(1);
   expect(disk.state.cursors[bindings[0]!.origin.id].refused).toEqual({});
 });
