@@ -4,7 +4,7 @@ import { resolveGitlabMR, verifyGitlabReply } from '../../lib/application/source
 import { createGitlabReceiver } from '../../lib/application/sources/gitlab/receiver.js';
 import { gitlabRequest } from '../../lib/clients/sources/gitlab/gitlab-client.js';
 import { Failure } from '../../lib/contracts/failure.js';
-import { systemTimers } from '../../lib/contracts/time.js';
+import { createSteadyClock, systemTimers } from '../../lib/contracts/time.js';
 import { gitlabCredentials } from '../../lib/domain/sources/gitlab/merge-requests.js';
 import { assertSecureStorage } from '../../lib/host/secure-storage.js';
 import { createSourceState, sourceStateFile } from '../../lib/host/sources/source-state.js';
@@ -32,6 +32,7 @@ export function composeGitlab({ ground, accounts, reception, watched }: SourceNe
     log,
     timers: systemTimers,
     now: Date.now,
+    steady: createSteadyClock(),
   });
   const configuration = createGitlabConfiguration({
     captureContext: () => contexts.capture((profile) => profile.gitlab),

@@ -9,7 +9,7 @@ import { createRegistrationClient } from '../../../lib/clients/sources/feishu/re
 import { codeOf, Failure } from '../../../lib/contracts/failure.js';
 import type { OperationLease } from '../../../lib/contracts/operations.js';
 import type { ReceiverAppInput, ReceiverAppState } from '../../../lib/contracts/sources/receiver-apps.js';
-import { systemTimers } from '../../../lib/contracts/time.js';
+import { createSteadyClock, systemTimers } from '../../../lib/contracts/time.js';
 import type { DocumentProvider } from '../../../lib/domain/sources/feishu/provider.js';
 import { qrCode } from '../../../lib/host/sources/qr-code.js';
 import { cancelledBy } from '../../../lib/infrastructure/http.js';
@@ -72,6 +72,7 @@ export function composeReceiverApp({ needs, provider, receiver, reconfigure }: D
     }
   }
 
+  const steady = createSteadyClock();
   const service = createPlatformAuthorizationService({
     provider,
     captureContext,
@@ -88,9 +89,9 @@ export function composeReceiverApp({ needs, provider, receiver, reconfigure }: D
     changed: () => ground.publish('connections.changed', provider),
     begun: () => Boolean(account.profile?.[registration]),
     canRun: () => coordination.canAuthorizePlatforms(),
-    registration: createRegistrationClient(platformFetch),
+    registration: createRegistrationClient(platformFetch, steady),
     timers: systemTimers,
-    now: Date.now,
+    steady,
   });
 
   async function request(input?: ReceiverAppInput): Promise<ReceiverAppState> {

@@ -58,7 +58,7 @@ function setUp() {
     canRun: () => true,
     registration: createRegistrationClient(platform, clock.now),
     timers: clock.timers,
-    now: clock.now,
+    steady: clock.now,
   });
   onTestFinished(service.stop);
   const ask = (input: ReceiverAppInput) => service.execute(input);

@@ -52,7 +52,8 @@ interface Dependencies {
   canRun(): boolean;
   registration: RegistrationClient;
   timers: Timers;
-  now: Now;
+  /** The one of the registration client. */
+  steady: Now;
 }
 
 /** What is remembered for one account, until it changes or the work stops. */
@@ -60,7 +61,7 @@ interface Scope {
   key: string;
   ending: AbortController;
   lastError: string;
-  /** Unix milliseconds. */
+  /** On the steady clock. */
   nextAttempt: number;
   polling?: { request: AbortController; result: Promise<ReceiverAppState> };
   /** A new app that isn't on disk yet: its secret is told a single time. */
@@ -95,7 +96,7 @@ const lastPatience = 2000;
  * waits for its yes disturbs nobody.
  */
 export function createPlatformAuthorizationService(deps: Dependencies) {
-  const { provider, connection, registration, timers, now } = deps;
+  const { provider, connection, registration, timers, steady } = deps;
   let current: Scope | undefined;
   let running = false;
   let timer: TimerHandle | undefined;
@@ -256,7 +257,7 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
     await requireProtocol();
     let result: PollResult;
     try {
-      result = await registration.poll(pending, signal, now(), provider);
+      result = await registration.poll(pending, signal, steady(), provider);
     } catch (error) {
       if (endings.includes(codeOf(error))) await context.save({ pending: null });
       throw error;
@@ -300,7 +301,7 @@ export function createPlatformAuthorizationService(deps: Dependencies) {
     const { scope, context } = call;
     if (scope.unsettled) return void (await attempt(call, () => settleWhenFree(call)));
     const { pending } = context.current();
-    const time = now();
+    const time = steady();
     if (!pending || time < scope.nextAttempt || (time < pending.nextPoll && time < pending.expiresAt)) return;
     scope.nextAttempt = time + pollPause;
     await poll(call);

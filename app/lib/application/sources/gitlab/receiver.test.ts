@@ -18,6 +18,8 @@ let bindings: ArtifactBinding[];
 let notes: Record<string, { id: number; created_at: string; system?: boolean }[]>;
 /** How far the instance's clock is ahead. */
 let lead: number;
+/** How far this computer's clock was set back. */
+let back: number;
 let hidden: number[];
 let asked: string[];
 let relayed: string[];
@@ -81,7 +83,8 @@ const create = () =>
     changed: () => void hints++,
     log: async (...line) => void logged.push(line),
     timers: clock.timers,
-    now: clock.now,
+    now: () => clock.now() - back,
+    steady: clock.now,
   });
 let receiver: ReturnType<typeof create>;
 
@@ -92,7 +95,7 @@ beforeEach(() => {
   bindings = [binding(1)];
   [notes, hidden, asked, relayed, logged] = [{}, [], [], [], []];
   disk = { state: null, writes: 0 };
-  lead = hints = 0;
+  lead = back = hints = 0;
   failing = refusing = () => undefined;
   receiver = create();
 });
@@ -127,13 +130,14 @@ test('trouble with one merge request makes its pauses longer, until it ends', as
   for (let count = 0; count < 65; count++) {
     asked = [];
     await clock.advance(count && minute);
+    if (count === 20) back = 60 * minute;
     if (asked.some((path) => path.includes('merge_requests/1'))) tries.push(count);
   }
   expect(tries).toEqual([0, 1, 3, 7, 15, 30, 45, 60]);
   expect(hints).toBe(1);
   expect(await receiver.publicState(profile!)).toMatchObject({
     error: 'gitlab_permission_denied',
-    tracked: [{ error: 'gitlab_permission_denied' }, { error: undefined, last_poll: clock.now() / 1000 }],
+    tracked: [{ error: 'gitlab_permission_denied' }, { error: undefined, last_poll: clock.now() / 1000 - 3600 }],
   });
   write(1, 11);
   failing = () => undefined;

@@ -28,9 +28,11 @@ interface Dependencies {
   log: Log;
   timers: Timers;
   now: Now;
+  /** For pauses. */
+  steady: Now;
 }
 
-/** Why a merge request can't be read, and when it is tried again, in Unix seconds. */
+/** Why a merge request can't be read, and when it is tried again, in seconds of the steady clock. */
 interface Trouble {
   error: string;
   delay: number;
@@ -70,7 +72,7 @@ export function createGitlabReceiver(deps: Dependencies) {
     if (!one.ending.signal.aborted && !isSameOwner(one.owner, getProfile())) one.ending.abort();
     return run === one && !one.ending.signal.aborted;
   }
-  const seconds = () => Math.floor(now() / 1000);
+  const seconds = () => Math.floor(deps.steady() / 1000);
   const watchedBy = (owner: ProfileView) => watchedMergeRequests(owner, deps.bindings(owner));
 
   function schedule(one: Run, after: number) {
