@@ -14,7 +14,7 @@ import { createUpdates, type Updates } from '../lib/application/desktop/updates.
 import { createWindowPresence } from '../lib/application/desktop/window-presence.js';
 import { Failure } from '../lib/contracts/failure.js';
 import type { ProfileView } from '../lib/contracts/profile.js';
-import { systemTimers } from '../lib/contracts/time.js';
+import { createSteadyClock, systemTimers } from '../lib/contracts/time.js';
 import { isAuthorizationReturn } from '../lib/domain/account/authorization-return.js';
 import { resolveHelpURL } from '../lib/domain/product.js';
 import { parseMacShare } from '../lib/domain/sources/share-link.js';
@@ -63,7 +63,7 @@ export function composeDesktop(needs: Dependencies) {
     dock: shell.dock,
     currentWindow: () => mainWindow.current(),
     canHideDock: () => Boolean(ground.profile()?.onboardingComplete) && tray.live(),
-    now: Date.now,
+    now: createSteadyClock(),
     schedule: systemTimers.setTimeout,
     cancel: systemTimers.clearTimeout,
   });

@@ -6,7 +6,7 @@ import { createRuntimeRequests, type ConfigureRuntime } from '../lib/application
 import type { FullStatus, RuntimeRow } from '../lib/contracts/desktop-status.js';
 import { Failure } from '../lib/contracts/failure.js';
 import type { OperationLifecycle } from '../lib/contracts/operations.js';
-import { systemTimers } from '../lib/contracts/time.js';
+import { createSteadyClock, systemTimers } from '../lib/contracts/time.js';
 import { createAgentProbe } from '../lib/host/openclaw/agent-probe.js';
 import type { Accounts } from './account.js';
 import type { Ground } from './ground.js';
@@ -56,7 +56,7 @@ export function composeRuntimes({ ground, accounts, reception, openclaw, coordin
   const updates = createNativeUpdateChecks({
     check: (manifest) => native.packages.check(manifest, native.host.version()),
     changed: () => ground.publish('receiver.changed'),
-    now: Date.now,
+    now: createSteadyClock(),
   });
   const { connections, checks, ...agentConnections } = composeAgentConnections({
     ground,

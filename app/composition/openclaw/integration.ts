@@ -8,6 +8,7 @@ import { codeOf, Failure } from '../../lib/contracts/failure.js';
 import type { PluginDiagnosticsSnapshot } from '../../lib/contracts/openclaw/plugin-diagnostics.js';
 import type { ProfileView } from '../../lib/contracts/profile.js';
 import type { ConnectionsState } from '../../lib/contracts/sources/connections-state.js';
+import { createSteadyClock } from '../../lib/contracts/time.js';
 import { accountBinding } from '../../lib/domain/account/account-identity.js';
 import { pick } from '../../lib/domain/facts.js';
 import { pluginUpdatePlatforms } from '../../lib/domain/openclaw/active-platforms.js';
@@ -62,7 +63,7 @@ export function composeIntegration({ ground, accounts, plugins, runtimes, router
     pluginScope: (owner) => plugins.scopeOf(owner),
     paths: { source: places.pluginSource, destination: places.openClawDirectory },
     socketFile: places.socketFile,
-    now: Date.now,
+    now: createSteadyClock(),
   });
   const integration = createOpenClawIntegration({
     captureContext: () => contexts.capture(),
@@ -83,6 +84,7 @@ export function composeIntegration({ ground, accounts, plugins, runtimes, router
     changed: () => publish('operation.changed'),
     log,
     now: Date.now,
+    steady: createSteadyClock(),
   });
 
   /** May start a command of OpenClaw, for which neither the start-up nor a status waits. */

@@ -1,6 +1,6 @@
 import type { Shell } from '../../../shell/shell.js';
 import type { UpdateState } from '../../contracts/desktop/updates.js';
-import { systemTimers, type Now, type Timers } from '../../contracts/time.js';
+import { createSteadyClock, systemTimers, type Now, type Timers } from '../../contracts/time.js';
 import { releasedUpdater } from '../../host/desktop/updates.js';
 import { startUpdateChecks } from './update-checks.js';
 import { createUpdateController, type UpdateControllerDependencies } from './update-controller.js';
@@ -28,7 +28,7 @@ export function createUpdates({
   shell,
   metadata,
   timers = systemTimers,
-  now = Date.now,
+  now = createSteadyClock(),
   ...deps
 }: Dependencies): Updates {
   const auto = releasedUpdater({ shell, distribution: metadata.tavirnDistribution });

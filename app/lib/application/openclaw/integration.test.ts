@@ -64,7 +64,8 @@ function desktop(record: IntegrationRecord = loaded, change: Partial<OpenClawHos
     diagnostics: vi.fn(),
     changed: () => {},
     log: async () => {},
-    now: () => state.now,
+    now: () => 0,
+    steady: () => state.now,
   });
   return { ...integration, state, steps, plugins, install, updates };
 }

@@ -35,6 +35,8 @@ interface Dependencies {
   changed(): void;
   log: Log;
   now: Now;
+  /** For pauses. */
+  steady: Now;
 }
 
 type Recorded = Frozen<IntegrationRecord>;
@@ -64,7 +66,7 @@ function holds({ assertCurrent }: { assertCurrent(): void }): boolean {
 
 /** The plugin inside OpenClaw: its installation, its updates, and whether it is in order. */
 export function createOpenClawIntegration(deps: Dependencies) {
-  const { captureContext, host, updates, now } = deps;
+  const { captureContext, host, updates, steady } = deps;
   const progress = createOperationProgress(deps);
   const inspectInstallation = createIntegrationInspection(deps);
   let health: { binding: string; result: IntegrationRecord; assertCurrent(): void } | null = null;
@@ -112,7 +114,7 @@ export function createOpenClawIntegration(deps: Dependencies) {
       // OpenClaw may change a file by answering: twice in a row, and only then, it was no user.
       const isItsOwn = trace === latest.after && latest.before !== latest.after;
       latest = { before: trace, after };
-      sound = { at: inOrder ? now() : -Infinity, trace: isItsOwn ? after : trace };
+      sound = { at: inOrder ? steady() : -Infinity, trace: isItsOwn ? after : trace };
       return result;
     }
   }
@@ -253,7 +255,7 @@ export function createOpenClawIntegration(deps: Dependencies) {
     health: currentHealth,
     /** For whoever asks regularly: each inspection starts a whole program, so it waits for a reason. */
     async keepInspected(): Promise<void> {
-      const trusted = currentHealth() && now() - sound.at < trustedFor && (await host.trace()) === sound.trace;
+      const trusted = currentHealth() && steady() - sound.at < trustedFor && (await host.trace()) === sound.trace;
       if (!trusted) await inspect();
     },
     /** The next regular look asks in any case. */
@@ -266,8 +268,8 @@ export function createOpenClawIntegration(deps: Dependencies) {
     async observe(): Promise<void> {
       const context = captureContext();
       const pending = context.owner.integration?.activationPending && !progress.operation?.running;
-      if (!pending || now() - observedAt < observeEvery) return;
-      observedAt = now();
+      if (!pending || steady() - observedAt < observeEvery) return;
+      observedAt = steady();
       const result = await inspect(context);
       if (result.activationPending || result.activationCheckError || result.error) return;
       await deps.saveIntegration(context, result);

@@ -11,7 +11,8 @@ function capabilities(offered: Record<string, unknown>, grant: () => unknown = (
       return endpoint === '/api/v1/capabilities' ? offered : grant();
     },
     deviceRoute: async () => void calls.push('route'),
-    now: () => state.time,
+    now: () => 0,
+    steady: () => state.time,
   });
   const job = { signal: new AbortController().signal, assertCurrent() {} };
   return { calls, state, forget, read: () => read(job) };

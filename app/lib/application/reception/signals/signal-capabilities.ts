@@ -1,6 +1,6 @@
 import type { Capabilities, ServiceCall } from '../../../contracts/account.js';
 import type { ReceptionJob, SignalCapabilities } from '../../../contracts/reception/signals.js';
-import type { Now } from '../../../contracts/time.js';
+import { createSteadyClock, type Now } from '../../../contracts/time.js';
 
 interface Dependencies {
   changeScope(): string;
@@ -9,17 +9,19 @@ interface Dependencies {
   /** Makes sure that the service knows this device. */
   deviceRoute(capabilities: Capabilities, send: ServiceCall): Promise<unknown>;
   now?: Now;
+  steady?: Now;
 }
 
 const lifetime = 5 * 60_000;
 
 /** Which sources of signals the service has for this account, read anew every five minutes. */
-export function createSignalCapabilities({ changeScope, request, deviceRoute, now = Date.now }: Dependencies) {
+export function createSignalCapabilities(deps: Dependencies) {
+  const { changeScope, request, deviceRoute, now = Date.now, steady = createSteadyClock() } = deps;
   let cached: { scope: string; until: number; capabilities: SignalCapabilities } | undefined;
 
   async function read({ signal, assertCurrent }: ReceptionJob): Promise<SignalCapabilities> {
     const scope = changeScope();
-    if (cached?.scope === scope && cached.until > now()) return cached.capabilities;
+    if (cached?.scope === scope && cached.until > steady()) return cached.capabilities;
     const send: ServiceCall = (endpoint, data) => request(endpoint, data, signal);
     const offered = await send('/api/v1/capabilities');
     assertCurrent();
@@ -53,7 +55,7 @@ export function createSignalCapabilities({ changeScope, request, deviceRoute, no
       gmail: offered.gmailSignalsVersion === 1,
       share,
     };
-    cached = { scope: changeScope(), until: now() + lifetime, capabilities };
+    cached = { scope: changeScope(), until: steady() + lifetime, capabilities };
     return capabilities;
   }
 
