@@ -67,6 +67,13 @@ test('signing out keeps the set-up for the next time, a reset forgets it', async
     onboardingComplete: false,
     localFeishu: { configured: false },
   });
+
+  // What comes after it counts again.
+  const instance = `${service.address}/gitlab`;
+  await second.tavirn.api('/api/v1/connections/gitlab/local', { action: 'save', instance, token: 'glpat-ann' });
+  await second.tavirn.disconnect();
+  await second.signIn();
+  expect((await second.tavirn.api('/api/v1/state')).gitlab_local).toMatchObject({ instances: [{ instance }] });
 });
 
 test('each account has its own set-up, whoever signs in between', async () => {

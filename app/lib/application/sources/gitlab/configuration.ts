@@ -86,7 +86,9 @@ export function createGitlabConfiguration(deps: Dependencies) {
     const value = await next(context, instance, context.current()?.[key], input);
     await deps.save((profile) => {
       const { [key]: _, ...others } = profile.gitlab ?? {};
-      return { ...profile, gitlab: value ? { ...others, [key]: value } : others };
+      if (!value) return { ...profile, gitlab: others };
+      // Otherwise the next sign-in would do without it.
+      return { ...profile, gitlab: { ...others, [key]: value }, localReset: false };
     }, context.assertCurrent);
     deps.changed();
     const state = await collector.state();
