@@ -45,7 +45,8 @@ export function commandsOf(state: string, host: Host): Record<string, Command> {
     ? { 'accept-capabilities': { type: 'boolean', summary: 'Accept what the plugin asks for' } }
     : {};
   const unset = (path: string) => {
-    if (!host.recent) return new Refusal(`Config path not found: ${path}`);
+    const advice = host.version === '2026.7.35' ? '. Run openclaw config validate to inspect config shape.' : '';
+    if (!host.recent) return new Refusal(`Config path not found: ${path}${advice}`);
     const message = `Config path is valid but unset: ${path}. The runtime default applies.`;
     return new Refusal(JSON.stringify({ ok: false, error: { message } }), 'stdout');
   };

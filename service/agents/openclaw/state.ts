@@ -4,6 +4,7 @@ import { join } from 'node:path';
 const releases = {
   '2026.3.7': { conversationPolicy: false, recent: false },
   '2026.4.24': { conversationPolicy: true, recent: false },
+  '2026.7.35': { conversationPolicy: true, recent: false },
   '2026.9.6': { conversationPolicy: true, recent: true },
 };
 

@@ -32,7 +32,7 @@ test.each(['', '[]', '{"ok":true}'])('%j is no section', async (stdout) => {
   await expect(reading).rejects.toThrow('openclaw_permissions_response_invalid');
 });
 
-test.each<Release>(['2026.4.24', '2026.9.6'])('rewrites the load paths of OpenClaw %s', async (release) => {
+test.each<Release>(['2026.4.24', '2026.7.35', '2026.9.6'])('rewrites the load paths of OpenClaw %s', async (release) => {
   const openclaw = await startOpenClaw({ release });
   const host = { agent: openclaw.launcher, exec: runCommand, env: process.env };
   expect(await readOpenClawPlugins({ ...host, allowUnset: true })).toEqual({});
@@ -53,7 +53,7 @@ test.each<Release>(['2026.4.24', '2026.9.6'])('rewrites the load paths of OpenCl
   expect((await readOpenClawPlugins(host)).load?.paths).toEqual(['/a', '/b']);
 
   // The answer is lost, not the write.
-  const write = release === '2026.4.24' ? 'gateway call config.patch' : 'config set';
+  const write = release === '2026.9.6' ? 'config set' : 'gateway call config.patch';
   await openclaw.fail({ command: write, exit: 1 });
   expect(await replace(['/a', '/b'], ['/b'])).toEqual({ load: { paths: ['/b'] } });
 });
