@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import { isLoopback } from '../../app/lib/domain/loopback.js';
+import { openClawLimits } from '../../app/lib/host/openclaw/command-line.js';
 import { incompleteList, readGatewaySessions } from '../../app/lib/host/openclaw/gateway-sessions.js';
 import type { Target } from '../store/records.js';
 
@@ -16,7 +17,7 @@ export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOp
 
   async function answerTo(args: string[]): Promise<any> {
     try {
-      const limits = { timeout: 30_000, killSignal: 'SIGKILL', maxBuffer: 4 * 2 ** 20 } as const;
+      const limits = { timeout: openClawLimits.usual, killSignal: 'SIGKILL', maxBuffer: 4 * 2 ** 20 } as const;
       const { stdout } = await run(binary, args, { env, ...limits });
       return JSON.parse(stdout) as unknown;
     } catch (error) {

@@ -1,5 +1,6 @@
 import { parseJSON } from '../../app/lib/domain/json.js';
 import { forgetRun, hasEnded, hasStarted, lookAtRun, neverRan, startRun } from '../../app/lib/host/background-run.js';
+import { turnCommand, turnLimit } from '../../app/lib/host/openclaw/gateway-sessions.js';
 import { timeLimit, type Agent, type Order, type Outcome, type Progress } from './agent.js';
 import { checkConversation, type AskOpenClaw } from './openclaw-gateway.js';
 
@@ -15,23 +16,12 @@ interface Dependencies {
 
 /** Each run is a process of its own that outlives this one: the next Bridge finds its outcome. */
 export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeconds, wait }: Dependencies): Agent {
-  function callOf({ batch, target }: Order, message: string): string[] {
-    const params = {
-      sessionId: target.session_id,
-      message,
-      timeout: timeoutSeconds,
-      idempotencyKey: batch,
-      deliver: false,
-    };
-    const limit = String((timeoutSeconds + 10) * 1000);
-    const call = ['gateway', 'call', 'agent', '--params', JSON.stringify(params)];
-    return [binary, ...call, '--expect-final', '--json', '--timeout', limit];
-  }
-
   async function begin(order: Order, folder: string): Promise<boolean> {
     if (order.message === undefined) return hasStarted(folder, wait);
     if (foundNoGateway(lookAtRun(folder))) await forgetRun(folder);
-    return startRun(folder, { command: callOf(order, order.message), env: environment }, wait);
+    const { message, batch: idempotencyKey, target } = order;
+    const turn = { sessionId: target.session_id, message, timeout: timeoutSeconds, idempotencyKey };
+    return startRun(folder, { command: [binary, ...turnCommand(turn)], env: environment }, wait);
   }
 
   async function run(order: Order, { begun }: Progress): Promise<Outcome> {
@@ -41,7 +31,7 @@ export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeco
     if (!heard && !(await begin(order, folder))) return unheard;
     begun();
 
-    const isLate = timeLimit((timeoutSeconds + 20) * 1000);
+    const isLate = timeLimit(turnLimit(timeoutSeconds));
     // Others may wait for the end of a short run; a long one is looked at less often.
     let pause = 30;
     for (;;) {

@@ -40,7 +40,7 @@ export function createAgentProbe({ searchPath, environment, log, home, run = run
         try {
           if (!(await isExecutable(path))) continue;
           const command = { agent: path, exec: run, env: environment() };
-          const { stdout } = await runOpenClaw(command, ['--version'], { timeout: 15_000, maxOutput: 65_536 });
+          const { stdout } = await runOpenClaw(command, ['--version']);
           assertCurrent();
           return { path, version: stdout.trim() };
         } catch {

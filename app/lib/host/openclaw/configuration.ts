@@ -77,21 +77,16 @@ function diagnosticOf(error: unknown, stdout: string): ConfigurationDiagnostic {
 const parsed = (output: string): any => parseJSON(withoutControls(output));
 
 interface ReadOptions extends OpenClawCommandLine {
-  timeout?: number;
   /** Whether an OpenClaw without any plugin settings will do. An error never counts as one. */
   allowUnset?: boolean;
 }
 
 /** The section `plugins` of OpenClaw's configuration. */
-export async function readOpenClawPlugins({
-  timeout = 10_000,
-  allowUnset = false,
-  ...openClaw
-}: ReadOptions): Promise<PluginsSection> {
+export async function readOpenClawPlugins({ allowUnset = false, ...openClaw }: ReadOptions): Promise<PluginsSection> {
   let output: CommandOutput;
   let failure: unknown;
   try {
-    output = await runOpenClaw(openClaw, ['config', 'get', 'plugins', '--json'], { timeout });
+    output = await runOpenClaw(openClaw, ['config', 'get', 'plugins', '--json']);
   } catch (error) {
     failure = error;
     output = error instanceof CommandError ? error : { stdout: '', stderr: '' };
@@ -117,7 +112,7 @@ const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /** Writes the plugins' load paths, unless somebody else has changed them. Gives the section afterwards. */
 export async function replacePluginLoadPaths({ previous, next, assertCurrent, ...openClaw }: ReplaceOptions) {
-  const run = (args: string[], maxOutput?: number) => runOpenClaw(openClaw, args, { timeout: 30_000, maxOutput });
+  const run = (args: string[], maxOutput?: number) => runOpenClaw(openClaw, args, { maxOutput });
   const help = await run(['config', 'set', '--help']);
   try {
     if (hasCliOption(help.stdout, 'expect-current-json')) {

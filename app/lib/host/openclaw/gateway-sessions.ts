@@ -1,4 +1,5 @@
 import { Failure } from '../../contracts/failure.js';
+import { openClawLimits } from './command-line.js';
 
 /** A row as the gateway gives it. */
 export interface GatewaySession {
@@ -19,8 +20,28 @@ export const incompleteList = () => new Failure('openclaw_session_list_incomplet
 /** The conversations of OpenClaw's gateway. `ask` runs its command line and gives the JSON that it prints. */
 export async function readGatewaySessions(ask: (args: string[]) => Promise<any>): Promise<GatewaySessions> {
   const params = JSON.stringify({ limit: pageSize, includeDerivedTitles: false, includeLastMessage: false });
-  const page = await ask(['gateway', 'call', 'sessions.list', '--params', params, '--json', '--timeout', '10000']);
+  const list = ['gateway', 'call', 'sessions.list', '--params', params, '--json'];
+  const page = await ask([...list, '--timeout', String(openClawLimits.gateway)]);
   const { sessions, count, hasMore, nextCursor, nextOffset } = page ?? {};
   if (!Array.isArray(sessions) || sessions.length !== count) throw incompleteList();
   return { sessions, complete: count < pageSize && !hasMore && !nextCursor && !nextOffset };
 }
+
+interface Turn {
+  sessionId: string;
+  message: string;
+  /** Seconds that the agent may take. */
+  timeout: number;
+  /** The gateway takes no two messages with the same. */
+  idempotencyKey: string;
+}
+
+/** The command that gives a message to a conversation and ends with the agent's turn. */
+export function turnCommand({ sessionId, message, timeout, idempotencyKey }: Turn): string[] {
+  const params = { sessionId, message, timeout, idempotencyKey, deliver: false };
+  const call = ['gateway', 'call', 'agent', '--params', JSON.stringify(params), '--expect-final', '--json'];
+  return [...call, '--timeout', String(timeout * 1000 + openClawLimits.gateway)];
+}
+
+/** Milliseconds that such a command may take. */
+export const turnLimit = (timeout: number): number => timeout * 1000 + openClawLimits.gateway + openClawLimits.usual;

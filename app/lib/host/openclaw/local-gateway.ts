@@ -2,7 +2,13 @@ import { Failure } from '../../contracts/failure.js';
 import { isLoopback } from '../../domain/loopback.js';
 import { runCommand, type RunCommand } from '../commands.js';
 import { runOpenClaw, type OpenClawCommandLine } from './command-line.js';
-import { incompleteList, readGatewaySessions, type GatewaySession } from './gateway-sessions.js';
+import {
+  incompleteList,
+  readGatewaySessions,
+  turnCommand,
+  turnLimit,
+  type GatewaySession,
+} from './gateway-sessions.js';
 import { commandOf, listensLocally } from './listening-process.js';
 
 interface GatewayStatus {
@@ -20,7 +26,7 @@ interface GatewayConversation {
 
 type GatewayTestResult = { status: 'ok' } | { status: 'unknown'; error: 'execution_outcome_unknown' };
 
-async function readJSON(openClaw: OpenClawCommandLine, args: string[], timeout = 30_000): Promise<any> {
+async function readJSON(openClaw: OpenClawCommandLine, args: string[], timeout?: number): Promise<any> {
   return JSON.parse((await runOpenClaw(openClaw, args, { timeout, maxOutput: 4 * 1024 * 1024 })).stdout);
 }
 
@@ -103,10 +109,9 @@ export function createLocalGatewayConnections({ binary, environment, run = runCo
       const conversations = await reached(list(openClaw));
       if (!conversations.some(({ id }) => id === target.id)) throw new Failure('original_session_not_found');
       const idempotencyKey = `tavirn-connection-test-${testId}`;
-      const params = { sessionId: target.id, message, timeout: 90, idempotencyKey, deliver: false };
-      const call = ['gateway', 'call', 'agent', '--params', JSON.stringify(params), '--expect-final', '--json'];
+      const turn = { sessionId: target.id, message, timeout: 90, idempotencyKey };
       try {
-        const run = await readJSON(openClaw, [...call, '--timeout', '100000'], 110_000);
+        const run = await readJSON(openClaw, turnCommand(turn), turnLimit(turn.timeout));
         return run?.runId === idempotencyKey && run.status === 'ok' ? { status: 'ok' } : unknownOutcome;
       } catch {
         return unknownOutcome;

@@ -44,7 +44,7 @@ type Installation = Omit<InstallOptions, 'agent' | 'exec' | 'env' | 'destination
 export function createOpenClawHost(deps: Dependencies) {
   const { destination, desktopVersion, socket, exec = runCommand } = deps;
   const openClaw = () => ({ agent: deps.agent(), exec, env: deps.env() });
-  const plugins = (timeout?: number) => readOpenClawPlugins({ ...openClaw(), timeout });
+  const plugins = () => readOpenClawPlugins(openClaw());
 
   const reload = (onProgress?: ReportStage) =>
     reloadAgentPlugin({ ...openClaw(), onProgress, expectedEntry: join(destination(), 'index.mjs') });
@@ -103,7 +103,7 @@ export function createOpenClawHost(deps: Dependencies) {
     plugins,
     /** All that it prints of its version: it updates itself. */
     async version(): Promise<string> {
-      const { stdout } = await runOpenClaw(openClaw(), ['--version'], { timeout: 5000 });
+      const { stdout } = await runOpenClaw(openClaw(), ['--version']);
       return stdout.trim().slice(0, 200);
     },
     async readConnection({ checkDirectory = false } = {}): Promise<Partial<PluginConnection> & { version?: unknown }> {

@@ -7,6 +7,7 @@ import type { Log } from '../../contracts/log.js';
 import { parseJSON } from '../../domain/json.js';
 import { redact } from '../../domain/redact.js';
 import { readIfPresent, unlessMissing } from '../files.js';
+import { openClawLimits } from '../openclaw/command-line.js';
 
 interface Dependencies {
   /** The Bridge's executable. */
@@ -61,7 +62,7 @@ export function createExecutionAdminHost({ binary, config, env, secrets, log }: 
     async checkSession(session: string, agent: string): Promise<void> {
       try {
         const args = ['-config', await config(), 'check-session', session, agent];
-        await run(args, { env: env(), timeout: 40_000, maxBuffer: 32_768 });
+        await run(args, { env: env(), timeout: openClawLimits.usual + 10_000, maxBuffer: 32_768 });
       } catch (cause) {
         throw new Failure('current_openclaw_identity_unavailable', { cause });
       }

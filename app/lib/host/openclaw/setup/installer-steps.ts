@@ -1,7 +1,7 @@
 import { Failure } from '../../../contracts/failure.js';
 import { installationSaved, missingPluginOwner } from '../../../domain/openclaw/command-output.js';
 import { CommandError } from '../../commands.js';
-import { runOpenClaw, type OpenClawCommandLine, type OpenClawLimits } from '../command-line.js';
+import { openClawLimits, runOpenClaw, type OpenClawCommandLine } from '../command-line.js';
 
 export type ReportStage = (stage: string) => void;
 
@@ -22,12 +22,12 @@ export class StepFailure extends Failure {
 }
 
 const limits = {
-  version: { timeout: 10_000, maxOutput: 4096 },
-  cli_check: { timeout: 30_000, maxOutput: 65_536 },
-  plugin_install: { timeout: 60_000 },
-  permissions_save: { timeout: 30_000 },
-  plugin_enable: { timeout: 120_000 },
-} satisfies Record<string, OpenClawLimits>;
+  version: openClawLimits.usual,
+  cli_check: openClawLimits.usual,
+  plugin_install: openClawLimits.install,
+  permissions_save: openClawLimits.usual,
+  plugin_enable: openClawLimits.enable,
+};
 
 type Stage = keyof typeof limits;
 
@@ -56,7 +56,7 @@ function reasonOf(stage: Stage, text: string, { code }: CommandError): string {
 export function createInstallerSteps(openClaw: OpenClawCommandLine, report: ReportStage) {
   return async function step(stage: Stage, ...args: string[]): Promise<string> {
     report(stage);
-    const command = runOpenClaw(openClaw, args, limits[stage]);
+    const command = runOpenClaw(openClaw, args, { timeout: limits[stage] });
     try {
       return (await (stage === 'plugin_enable' ? hinted(command, () => report('plugin_enable_waiting')) : command))
         .stdout;

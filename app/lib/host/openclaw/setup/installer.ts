@@ -177,7 +177,7 @@ export async function installAgentIntegration(options: InstallOptions): Promise<
     }
     try {
       onProgress('activation_check');
-      assertOpenClawPolicy(await readOpenClawPlugins({ ...openClaw, timeout: 5000 }), features, true);
+      assertOpenClawPolicy(await readOpenClawPlugins(openClaw), features, true);
       return true;
     } catch {
       return false;

@@ -8,7 +8,7 @@ import {
 } from '../../../domain/openclaw/command-output.js';
 import { pluginId } from '../../../domain/openclaw/plugin-policy.js';
 import { CommandError } from '../../commands.js';
-import { runOpenClaw, type OpenClawCommandLine } from '../command-line.js';
+import { openClawLimits, runOpenClaw, type OpenClawCommandLine } from '../command-line.js';
 import { hinted, type ReportStage } from './installer-steps.js';
 
 interface Options extends OpenClawCommandLine {
@@ -34,17 +34,16 @@ export async function reloadAgentPlugin({
   expectedEntry,
   ...openClaw
 }: Options): Promise<ReloadResult> {
-  const run = (timeout: number, ...args: string[]) => runOpenClaw(openClaw, ['plugins', ...args], { timeout });
+  const run = (args: string[], timeout?: number) => runOpenClaw(openClaw, ['plugins', ...args], { timeout });
   try {
     onProgress('plugin_reload_check');
-    const commands = pluginsHelp ?? (await run(10_000, '--help')).stdout;
+    const commands = pluginsHelp ?? (await run(['--help'])).stdout;
     if (!hasCliCommand(commands, 'reload')) return required('openclaw_plugin_reload_unsupported');
-    const { stdout: help } = await run(10_000, 'reload', '--help');
+    const { stdout: help } = await run(['reload', '--help']);
     const accepting = acceptCapabilities && hasCliOption(help, 'accept-capabilities') ? ['--accept-capabilities'] : [];
 
     onProgress('plugin_reload');
-    // It lets the running work end, for about a minute. Its option to wait longer would hold up all other work too.
-    const reload = run(90_000, 'reload', pluginId, ...accepting);
+    const reload = run(['reload', pluginId, ...accepting], openClawLimits.reload);
     const { stdout, stderr } = await hinted(reload, () => onProgress('plugin_reload_waiting'));
     return outcomeOf(`${stdout}\n${stderr}`, expectedEntry);
   } catch (error) {
