@@ -16,8 +16,10 @@ interface Options extends Reference {
   resumed: boolean;
   /** Tools that need no permission. */
   allowed: readonly string[];
-  /** Nobody is there to give one. Who is there agrees to everything. */
+  /** Nobody is there to give one. */
   unattended?: boolean;
+  /** Resolves when its user gives one. Who isn't asked here agrees to everything. */
+  permission?(tool: string): Promise<void>;
 }
 
 interface SayOptions {
@@ -42,8 +44,9 @@ export async function startConversation(options: Options) {
   const refused = new Set<string>();
   async function askFor(tool_name: string) {
     if (allowed.includes(tool_name)) return;
+    const given = unattended ? undefined : options.permission?.(tool_name);
     await hook('PermissionRequest', { tool_name });
-    if (!unattended) return;
+    if (!unattended) return given;
     refused.add(tool_name);
     throw new Error(`${tool_name} needs a permission that nobody can give here`);
   }

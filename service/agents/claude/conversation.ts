@@ -28,7 +28,8 @@ interface State {
 
 interface Settings {
   hooks?: HookSettings;
-  permissions?: { allow?: string[]; defaultMode?: string };
+  /** Its user thinks about the tools in `ask`, and agrees to all others at once. */
+  permissions?: { allow?: string[]; ask?: string[]; defaultMode?: string };
   /** What becomes of messages that others send: "hold" and "refuse" keep them from the model. */
   crossSessionInbound?: string;
 }
@@ -61,6 +62,7 @@ export async function openConversation({ home, resume, background }: Options) {
   const { mcpServers = {} } = await count();
   const turns = createSerialQueue();
   const held: string[] = [];
+  let agree = () => {};
   const presence = await appear(places.sessions, id, (message) => {
     if (['hold', 'refuse'].includes(crossSessionInbound)) return;
     // Where no tool needs a permission, the user lets each message in.
@@ -79,6 +81,13 @@ export async function openConversation({ home, resume, background }: Options) {
     },
     allowed: [...(background?.allowed ?? []), ...(permissions?.allow ?? [])],
     unattended: background !== undefined,
+    async permission(tool) {
+      if (!permissions?.ask?.includes(tool)) return;
+      const agreed = new Promise<void>((done) => (agree = done));
+      await presence.tell('waiting');
+      await agreed;
+      await presence.tell('busy');
+    },
   });
 
   let interrupt = () => {};
@@ -100,8 +109,11 @@ export async function openConversation({ home, resume, background }: Options) {
     say,
     /** As Escape does in a terminal. */
     interrupt: () => interrupt(),
-    /** As Enter does when it asks whether it may take what others have sent. */
-    letIn: () => Promise.all(held.splice(0).map((message) => say(message))),
+    /** As Enter does when it asks for a permission, or whether it may take what others have sent. */
+    agree() {
+      agree();
+      return Promise.all(held.splice(0).map((message) => say(message)));
+    },
     async end(): Promise<void> {
       await turns.idle();
       await presence.leave();

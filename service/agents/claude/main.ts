@@ -51,13 +51,13 @@ function report(events: object[]) {
   }
 }
 
-/** Each line gets one back: a message, Escape, or Enter alone, which lets in what others have sent. */
+/** Each line gets one back: a message, Escape, or Enter alone, which agrees to what it asks. */
 async function converse() {
   const conversation = await openConversation({ home: homedir(), resume });
   console.log(JSON.stringify({ id: conversation.id }));
   async function answer(line: string) {
     if (line === escapeKey) return conversation.interrupt();
-    return line ? conversation.say(line, mentionedIn(line)) : conversation.letIn();
+    return line ? conversation.say(line, mentionedIn(line)) : conversation.agree();
   }
   const answers: Promise<void>[] = [];
   for await (const line of typed(positionals)) {

@@ -23,6 +23,16 @@ interface OpenThread {
   turns: Turn[];
   queue: ReturnType<typeof createSerialQueue>;
   interrupt?(): void;
+  /** While its user is asked for a permission. */
+  agree?(): void;
+}
+
+interface Load {
+  cwd?: string;
+  resume?: string;
+  originator?: string;
+  /** Its user thinks before they agree to anything. */
+  hesitant?: boolean;
 }
 
 interface Start {
@@ -37,8 +47,13 @@ export async function runAppServer(home: string): Promise<void> {
   const threads = new Map<string, OpenThread>();
   let losesAnswer = false;
 
-  async function load(options: Parameters<typeof openThread>[1], originator = 'codex_app'): Promise<string> {
-    const conversation = await openThread(home, options);
+  async function load({ originator = 'codex_app', hesitant = false, ...options }: Load): Promise<string> {
+    const permission = async () => {
+      const thread = openOne(conversation.id);
+      await new Promise<void>((done) => (thread.agree = done));
+      thread.agree = undefined;
+    };
+    const conversation = await openThread(home, { ...options, ...(hesitant && { permission }) });
     threads.set(conversation.id, { conversation, originator, turns: [], queue: createSerialQueue() });
     return conversation.id;
   }
@@ -46,9 +61,10 @@ export async function runAppServer(home: string): Promise<void> {
   function describe(id: string) {
     const thread = threads.get(id);
     if (!thread && !isStored(home, id)) throw new Error(`thread not found: ${id}`);
-    const { turns = [], originator } = thread ?? {};
+    const { turns = [], originator, agree } = thread ?? {};
     const active = turns.some(({ completedAt }) => completedAt === null);
-    return { id, originator, turns, status: { type: thread ? (active ? 'active' : 'idle') : 'notLoaded' } };
+    const busy = { type: 'active', activeFlags: agree ? ['waitingOnApproval'] : [] };
+    return { id, originator, turns, status: active ? busy : { type: thread ? 'idle' : 'notLoaded' } };
   }
 
   function openOne(id: string): OpenThread {
@@ -84,9 +100,10 @@ export async function runAppServer(home: string): Promise<void> {
     initialize: () => ({ userAgent: 'codex' }),
     'reference/stop': ({ abruptly }) => (abruptly ? process.exit(1) : stop()),
     'reference/lose-answer': () => void (losesAnswer = true),
+    'reference/agree': ({ threadId }) => openOne(threadId).agree!(),
     /** As a terminal: with what the turn came to. */
     'reference/say': (start: Start) => begin(start).done,
-    'thread/start': async ({ cwd, originator }) => ({ thread: describe(await load({ cwd }, originator)) }),
+    'thread/start': async (options: Load) => ({ thread: describe(await load(options)) }),
     async 'thread/resume'({ threadId }) {
       describe(threadId);
       if (queueOf(home, threadId).isHeld()) throw new Error(`thread ${threadId} already has an active writer`);

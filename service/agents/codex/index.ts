@@ -40,8 +40,8 @@ export async function createCodex({ home, program, service }: AgentOptions) {
     /** The same, but the terminal holds it itself. */
     openApart: () => openTerminal(launcher, { args: ['--no-daemon'], ...terminal }),
     /** A conversation in the desktop application, for which the app server must run. */
-    async openInApplication() {
-      const { id } = (await ask('thread/start')).thread as { id: string };
+    async openInApplication(user: { hesitant?: boolean } = {}) {
+      const { id } = (await ask('thread/start', user)).thread as { id: string };
       let turnId = '';
       return {
         id,
@@ -49,6 +49,8 @@ export async function createCodex({ home, program, service }: AgentOptions) {
           const { turn } = await ask('turn/start', { threadId: id, input: [{ type: 'text', text }] });
           turnId = turn.id;
         },
+        /** Gives the permission that a hesitant user is asked for. */
+        agree: () => ask('reference/agree', { threadId: id }),
         /** As with the Escape key. */
         interrupt: () => ask('turn/interrupt', { threadId: id, turnId }),
       };

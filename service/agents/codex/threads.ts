@@ -24,13 +24,13 @@ export const isStored = (home: string, id: string) => readTranscript(files(home)
 /** One conversation, in the process of a terminal or in the app server. */
 export async function openThread(
   home: string,
-  { resume, cwd = process.cwd() }: { resume?: string; cwd?: string } = {},
+  { resume, cwd = process.cwd(), permission }: { resume?: string; cwd?: string; permission?(): Promise<void> } = {},
 ) {
   const places = files(home);
   const id = resume ?? randomUUID();
   const conversation = await startConversation({
     ...readJSON<Reference>(places.reference)!,
-    ...{ id, cwd, env: process.env, resumed: resume !== undefined, allowed: [] },
+    ...{ id, cwd, env: process.env, resumed: resume !== undefined, allowed: [], permission },
     hooks: readJSON<{ hooks?: HookSettings }>(places.hooks)?.hooks ?? {},
     toolServers: readJSON<ToolServers>(places.toolServers) ?? {},
     transcript: join(places.sessions, `${id}.jsonl`),

@@ -11,7 +11,7 @@ import type { Delivery, Road } from '../driver/road.js';
 import { presentProgram } from '../present-program.js';
 import { changeExecution } from '../protocol/executions.js';
 import { handOver } from './desktop.js';
-import { findOpened, followOpened, isBusy } from './running.js';
+import { activity, findOpened, followOpened } from './running.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;
@@ -68,7 +68,7 @@ export function createClaudeCommandLine({ environment, wait }: Dependencies): Ro
     return changed ?? record;
   }
 
-  return { check, start, follow, isBusy };
+  return { check, start, follow, activity };
 }
 
 function progress(run: ReturnType<typeof lookAtRun>): Partial<ExecutionRecord> {

@@ -123,6 +123,17 @@ test('a terminal that asks its user first is waited for, and one that is suspend
   expect(await state()).toBe('runtime_busy');
 });
 
+test('a terminal waits for its user until they have agreed, however long the turn goes on', async () => {
+  const settings = { permissions: { ask: ['mcp__tavirn__tavirn_reply'] } };
+  const script = [{ when: 'Feedback', steps: [prepare] }];
+  const { conversation, send, fallSilent } = await begin({ open: true, settings, script });
+  fallSilent();
+  await expect.poll(() => send('a')).toEqual({ status: 'pending', error: 'runtime_waiting_user' });
+  await conversation.say('');
+  await expect.poll(() => send('a')).toEqual({ status: 'pending' });
+  process.kill(conversation.pid, 'SIGKILL');
+});
+
 test('no file that somebody names in a message goes before the model', async () => {
   const { claude, conversation, home, send, outcome } = await begin();
   writeFileSync(join(home, 'secret key'), 'a secret');

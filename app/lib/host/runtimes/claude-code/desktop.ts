@@ -2,7 +2,7 @@ import { Failure } from '../../../contracts/failure.js';
 import { markedMessage } from '../protocol/executions.js';
 import type { Delivery, Road } from '../driver/road.js';
 import { drop } from './inbox.js';
-import { findOpened, followOpened, isBusy } from './running.js';
+import { activity, findOpened, followOpened } from './running.js';
 
 /** Conversations in Claude Desktop take messages as long as their window is there, and show them in it. */
 export const claudeDesktop: Road = {
@@ -17,7 +17,7 @@ export const claudeDesktop: Road = {
   },
 
   follow: followOpened,
-  isBusy,
+  activity,
 };
 
 /** Gives the message to the process that has the conversation open, a terminal's too. False when there is none. */

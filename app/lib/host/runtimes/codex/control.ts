@@ -17,7 +17,11 @@ export interface CodexTurn {
 export interface CodexThread {
   id: string;
   /** "notLoaded" for one that this app server only knows from its files. */
-  status?: { type: 'notLoaded' | 'idle' | 'active' | 'systemError' };
+  status?: {
+    type: 'notLoaded' | 'idle' | 'active' | 'systemError';
+    /** What an active one waits for: an approval, or an answer of its user. */
+    activeFlags?: string[];
+  };
   /** The program in which it was begun. */
   originator?: string | null;
   /** Set for the conversation of a helper. */

@@ -29,7 +29,7 @@ const callsToolFor = (when: string) => [{ when, steps: [{ tool: 'tavirn_reply', 
 test('tells when Codex waits for its user, and when it lost a message with its app server', async () => {
   const { codex, manifest, driver, order, state, fallSilent } = await begin();
   await codex.setScript(callsToolFor('Feedback'));
-  const { id, say } = await codex.openInApplication();
+  const { id, say, agree } = await codex.openInApplication({ hesitant: true });
   await say('Hello');
   await expect.poll(() => codex.transcript(id)).toHaveLength(1);
   const delivery = order(id, 'a');
@@ -40,6 +40,8 @@ test('tells when Codex waits for its user, and when it lost a message with its a
   const news = { status: 'pending', error: 'runtime_waiting_user' };
   await expect.poll(() => driver.observe(manifest, delivery)).toEqual(news);
   expect(await state(delivery)).toBe('runtime_busy');
+  await agree();
+  await expect.poll(() => driver.send(manifest, delivery)).toEqual({ status: 'pending' });
 
   await codex.stopAppServer({ abruptly: true });
   // Asking brings up another one, which has nothing open.

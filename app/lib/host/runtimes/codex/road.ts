@@ -1,9 +1,10 @@
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord } from '../../../contracts/runtimes/installation.js';
-import type { Road } from '../driver/road.js';
+import { noteActivity } from '../driver/executions.js';
+import type { Activity, Road } from '../driver/road.js';
 import { changeExecution, markedMessage } from '../protocol/executions.js';
 import { createAgentCommands } from '../runtime-host.js';
-import { isLoaded, readThread, type CodexTurn } from './control.js';
+import { isLoaded, readThread, type CodexThread, type CodexTurn } from './control.js';
 import { ensureCodexControlSocket } from './daemon.js';
 import { queueMessage, reachThread, withControlOf } from './messages.js';
 
@@ -28,7 +29,7 @@ export function createCodexRoad({ environment, wait }: Dependencies): Road {
     const end = outcomeOf(thread.turns?.find(isIts));
     // One that the app server began and doesn't have open any more is at work on nothing.
     const change = end ?? (turn_id && !isLoaded(thread) ? lost : undefined);
-    if (!change) return turn_id ? record : undefined;
+    if (!change) return turn_id ? noteActivity(manifest.root!, record, activityOf(thread)) : undefined;
     return (await changeExecution(manifest.root!, reference, { ...change, finished: Date.now() })) ?? record;
   }
 
@@ -45,12 +46,17 @@ export function createCodexRoad({ environment, wait }: Dependencies): Road {
     },
     follow,
     /** A terminal that holds its conversation itself tells only its hooks. */
-    async isBusy(manifest, { context }) {
+    async activity(manifest, { context }) {
       const read = withControlOf(manifest, (control) => readThread(control, context.conversationRef));
       const thread = await read.catch(() => undefined);
-      return thread && isLoaded(thread) ? thread.status!.type === 'active' : undefined;
+      return thread && isLoaded(thread) ? activityOf(thread) : undefined;
     },
   };
+}
+
+function activityOf({ status }: CodexThread): Activity {
+  if (status?.type !== 'active') return 'idle';
+  return status.activeFlags?.length ? 'waiting_user' : 'running';
 }
 
 const lost: Partial<ExecutionRecord> = { phase: 'failed', error: 'execution_outcome_unknown' };

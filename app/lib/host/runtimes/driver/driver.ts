@@ -11,7 +11,7 @@ import { changeExecution, executionFile } from '../protocol/executions.js';
 import type { RoadNeeds } from '../agent.js';
 import { nativeAgents } from '../agents.js';
 import { findConversation, isBusy } from './conversation.js';
-import { answerOf, beginExecution, readExecution } from './executions.js';
+import { answerOf, beginExecution, noteActivity, readExecution } from './executions.js';
 import type { Road } from './road.js';
 
 /** So long an observation waits for news, and a test for its answer. */
@@ -32,16 +32,16 @@ export function createRuntimeDriver(needs: RoadNeeds) {
     return road;
   }
 
-  async function isAtWork(manifest: Manifest, conversation: SessionRecord): Promise<boolean> {
-    const told = await roadTo(conversation.context).isBusy?.(manifest, conversation);
-    return told ?? isBusy(conversation);
+  async function lookAtTurn(manifest: Manifest, conversation: SessionRecord) {
+    const activity = await roadTo(conversation.context).activity?.(manifest, conversation);
+    return { activity, runs: activity ? activity !== 'idle' : isBusy(conversation) };
   }
 
   async function checkRuntime(manifest: Manifest, context: WorkContext, strict = false): Promise<SessionRecord> {
     const road = roadTo(context);
     const conversation = await findConversation(manifest, context);
     await road.check(manifest, conversation, strict);
-    if (await isAtWork(manifest, conversation)) throw new Failure('runtime_busy');
+    if ((await lookAtTurn(manifest, conversation)).runs) throw new Failure('runtime_busy');
     return conversation;
   }
 
@@ -56,7 +56,10 @@ export function createRuntimeDriver(needs: RoadNeeds) {
     const { reference, phase, context } = record;
     if (phase === 'queued') return record;
     const conversation = await findConversation(manifest, context);
-    if (conversation.execution === reference && (await isAtWork(manifest, conversation))) return record;
+    if (conversation.execution === reference) {
+      const { activity, runs } = await lookAtTurn(manifest, conversation);
+      if (runs) return noteActivity(manifest.root!, record, activity);
+    }
     // It may have ended properly since.
     const end = { phase: 'failed', error: 'execution_outcome_unknown', finished: now() } as const;
     await changeExecution(manifest.root!, reference, end);

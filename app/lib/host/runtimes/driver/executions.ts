@@ -4,8 +4,9 @@ import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, NativeContext } from '../../../contracts/runtimes/installation.js';
 import type { DriverAnswer } from '../../../contracts/runtimes/runtime-driver.js';
 import { unlessMissing } from '../../files.js';
-import { executionFile } from '../protocol/executions.js';
+import { changeExecution, executionFile } from '../protocol/executions.js';
 import { readPrivate, writePrivate } from '../protocol/private-files.js';
+import type { Activity } from './road.js';
 
 export const readExecution = (root: string, reference: string): Promise<ExecutionRecord | null> =>
   unlessMissing(readPrivate<ExecutionRecord>(executionFile(root, reference)));
@@ -37,6 +38,16 @@ export async function beginExecution(
   }
   await writePrivate(join(root, 'last-execution.json'), { reference });
   return true;
+}
+
+/** Brings the record of a delivery that an agent is at work on up to date. */
+export async function noteActivity(
+  root: string,
+  record: ExecutionRecord,
+  activity: Activity = 'idle',
+): Promise<ExecutionRecord> {
+  if (activity === 'idle' || activity === record.phase) return record;
+  return (await changeExecution(root, record.reference, { phase: activity })) ?? record;
 }
 
 /** So long a queued message may lie before its turn begins, and nothing else be seen of it. */
