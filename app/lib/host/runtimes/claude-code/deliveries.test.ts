@@ -180,8 +180,9 @@ test('waits for the end of a turn, and finds no conversation that has gone', asy
   await turn(process.pid);
   await expect(check()).rejects.toThrow('runtime_busy');
   await expect(send('d')).rejects.toThrow('runtime_busy');
-  // Its agent was killed, and somebody else has the id now.
+  // Its agent was killed, and somebody else has the id now. Some versions tell of no socket.
   await turn(process.ppid);
+  writeFileSync(join(claude.files.sessions, '1.json'), JSON.stringify({ pid: 1, sessionId: conversation.id }));
   await check();
 
   rmSync(claude.files.projects, { recursive: true });
