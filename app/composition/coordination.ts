@@ -87,6 +87,7 @@ export function composeCoordination(needs: Dependencies) {
       accountOverview: accounts.overview,
       checkForUpdates: () => desktop.checkForUpdates(),
       log: { prune: () => Promise.all([log.prune(), runtimes.prune()]) },
+      agentScripts: runtimes,
       dataMaintenance: storage.maintenance,
       receiveDeviceNotifications: reception.receiveDeviceNotifications,
       notificationSettings: reception.reminders,

@@ -138,6 +138,7 @@ export function composeRuntimes({ ground, accounts, reception, openclaw, coordin
     summary: native.runtime.summary,
     conversations: { check: native.driver.checkRuntime, pluginVersion: native.packages.installedVersion },
     prune: native.prune,
+    renew: native.renew,
     configure,
     status,
     requests: {

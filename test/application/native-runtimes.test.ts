@@ -1,9 +1,10 @@
-import { copyFileSync, mkdirSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Codex } from '../../service/agents/codex/index.js';
-import { installClaude, installCodex } from '../support/agents/agents.js';
-import { applicationWithAgent } from '../support/agents/application.js';
+import { installClaude, installCodex, installDsh } from '../support/agents/agents.js';
+import { agentsIn, applicationWithAgent } from '../support/agents/application.js';
+import { startApplication } from '../support/application.js';
 
 type Native = Pick<Codex, 'open' | 'transcript'>;
 const url = 'https://github.com/ann/garden/pull/7';
@@ -48,6 +49,28 @@ test('adding it again brings back what got lost, and nothing else changes', asyn
   expect(await add()).toEqual({ connectionId, existing: true });
   const conversation = await agent.open();
   expect(await conversation.say(`Look after ${url}`)).toMatchObject({ steps: [{ answer: { status: 'verified' } }] });
+});
+
+test.each([
+  ['claude-code', installClaude, 'desktop-hook/lib/host/claude-desktop-hook'],
+  ['deepseek-harness', installDsh, 'plugin/lib/host/deepseek-origin'],
+])('the first start after an update renews what %s has of the application', async (runtime, install, script) => {
+  const { service, home, application, panelOf } = await applicationWithAgent<unknown>(install);
+  const ask = panelOf(runtime);
+  await ask('add', { candidateId: (await ask('scan'))[0]!.id });
+  const { dataFolder, vault } = application;
+  const { applicationFolder } = application.shell.app;
+  await application.quit();
+
+  const files = readdirSync(dataFolder, { recursive: true, encoding: 'utf8' });
+  const copy = join(
+    dataFolder,
+    files.find((name) => name.endsWith(script))!,
+  );
+  const current = readFileSync(copy, 'utf8');
+  writeFileSync(copy, 'of an earlier version');
+  await startApplication({ service, dataFolder, vault, applicationFolder, environment: agentsIn(home) });
+  await expect.poll(() => readFileSync(copy, 'utf8')).toBe(current);
 });
 
 test('the desktop application proves that it can call, and be called', async () => {

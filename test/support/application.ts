@@ -18,7 +18,7 @@ import { temporaryFolder } from './temporary.js';
 const repository = join(import.meta.dirname, '../..');
 
 /** What the application reads of its build, made from the sources of this moment. */
-async function applicationFolder(): Promise<string> {
+async function makeApplicationFolder(): Promise<string> {
   const folder = temporaryFolder();
   mkdirSync(join(folder, 'dist'));
   symlinkSync(join(repository, 'node_modules'), join(folder, 'node_modules'));
@@ -64,8 +64,8 @@ export interface ApplicationOptions extends Partial<ScriptedShellOptions> {
 
 /** The whole application on a scripted shell, signed in to nothing yet. It quits with the test. */
 export async function startApplication({ service, args = [], environment = {}, ...options }: ApplicationOptions) {
-  const { dataFolder = temporaryFolder(), macOS } = options;
-  const shell = createScriptedShell({ ...options, dataFolder, applicationFolder: await applicationFolder() });
+  const { dataFolder = temporaryFolder(), macOS, applicationFolder = await makeApplicationFolder() } = options;
+  const shell = createScriptedShell({ ...options, dataFolder, applicationFolder });
   const application = createApplication(
     shell.shell,
     surroundings(service, dataFolder, macOS ? 'darwin' : 'linux', args, environment),
@@ -140,7 +140,7 @@ export async function startApplicationProcess(
     await ended;
   };
   onTestFinished(stop);
-  const folders = { dataFolder, applicationFolder: await applicationFolder() };
+  const folders = { dataFolder, applicationFolder: await makeApplicationFolder() };
   const task: ApplicationTask = {
     folders,
     surroundings: surroundings(service, dataFolder, 'linux', [], environment),

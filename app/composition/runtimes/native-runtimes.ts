@@ -47,6 +47,7 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
   });
 
   const detect = (runtime: string, binary?: string) => agents.detectLocalAgent(runtime, searchPath, binary);
+  const installed = () => Object.values(ground.profile()?.runtimes ?? {});
   const setupOf = ({ runtime }: Manifest) => setups.get(runtime);
   const isWired = async (manifest: Manifest, node: string) =>
     (await setupOf(manifest)?.isWired?.(manifest, node)) ?? true;
@@ -57,8 +58,9 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
     driver,
     packages,
     async prune() {
-      for (const manifest of Object.values(ground.profile()?.runtimes ?? {})) await removeOldFiles(manifest, Date.now);
+      for (const manifest of installed()) await removeOldFiles(manifest, Date.now);
     },
+    renew: () => Promise.all(installed().map(async (manifest) => setupOf(manifest)?.renew?.(manifest))),
     setupOf,
     runtime: {
       summary: createRuntimeSummary({

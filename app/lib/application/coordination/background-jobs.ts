@@ -55,6 +55,8 @@ export interface BackgroundJobsDependencies {
   /** Of the application. Most builds don't check by themselves. */
   checkForUpdates(): void;
   log: { prune(): unknown };
+  /** What agents have of the application, as it was when they were connected. */
+  agentScripts: { renew(): unknown };
   dataMaintenance: { capture(): unknown; cleanupRoutes(): unknown };
   receiveDeviceNotifications(context: JobContext): unknown;
   notificationSettings: { prepare(): unknown };
@@ -82,6 +84,7 @@ export function backgroundJobs(deps: BackgroundJobsDependencies) {
     },
     updates: { interval: minute, run: () => deps.checkForUpdates() },
     logCleanup: { interval: 60 * minute, run: () => deps.log.prune() },
+    agentScripts: { interval: 60 * minute, immediate: true, run: () => deps.agentScripts.renew() },
     facts: { interval: 3 * second, immediate: true, run: () => dataMaintenance.capture() },
     deviceNotifications: {
       interval: 10 * second,

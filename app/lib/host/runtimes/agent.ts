@@ -50,6 +50,8 @@ export interface SetupNeeds {
 
 export interface AgentSetup {
   install(options: InstallerOptions): Promise<Manifest>;
+  /** Replaces its copies of the application's scripts, which an update leaves as they were. */
+  renew?(manifest: Manifest): Promise<void>;
   /** Whether the agent's own settings still lead to the installation, and to the executable of today. */
   isWired?(manifest: Manifest, node: string): Promise<boolean>;
   /** Makes a running agent go on with the plugin that was just changed. */

@@ -8,9 +8,10 @@ import { atomicFile, unlessMissing } from '../../files.js';
 const largest = 1_048_576;
 const othersMay = 0o077;
 
+const invalid = (cause?: unknown) => new Failure('runtime_private_file_invalid', { cause });
+
 /** A link, or a file that others may change, could say anything. */
-export async function readPrivate<Value = any>(file: string): Promise<Value> {
-  const invalid = (cause?: unknown) => new Failure('runtime_private_file_invalid', { cause });
+export async function readPrivateText(file: string): Promise<string> {
   const handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK).catch((error) => {
     throw systemCode(error) === 'ELOOP' ? invalid(error) : error;
   });
@@ -18,15 +19,19 @@ export async function readPrivate<Value = any>(file: string): Promise<Value> {
     const entry = await handle.stat();
     const own = entry.isFile() && entry.uid === process.getuid!() && (entry.mode & othersMay) === 0;
     if (!own || entry.size > largest) throw invalid();
-    const text = await handle.readFile('utf8');
-    try {
-      return JSON.parse(text) as Value;
-    } catch {
-      // The parser's own message quotes the file.
-      throw invalid();
-    }
+    return await handle.readFile('utf8');
   } finally {
     await handle.close();
+  }
+}
+
+export async function readPrivate<Value = any>(file: string): Promise<Value> {
+  const text = await readPrivateText(file);
+  try {
+    return JSON.parse(text) as Value;
+  } catch {
+    // The parser's own message quotes the file.
+    throw invalid();
   }
 }
 

@@ -7,7 +7,7 @@ import { sha256 } from '../../../domain/facts.js';
 import { isHex } from '../../../domain/ids.js';
 import { atomicFile, unlessMissing } from '../../files.js';
 import { readConfig } from '../protocol/connection.js';
-import { readPrivate } from '../protocol/private-files.js';
+import { readPrivate, readPrivateText } from '../protocol/private-files.js';
 
 /** What every installer gets. */
 export interface InstallerOptions {
@@ -68,6 +68,18 @@ export async function closeToOthers(path: string): Promise<void> {
 /** Each file in one step: an agent that starts just now may be reading it. */
 export async function copyPrivately(from: string, to: string, names: readonly string[]): Promise<void> {
   for (const name of names) await atomicFile(join(to, name), await readFile(join(from, name)));
+}
+
+/** Gives an agent the application's own scripts, as far as it doesn't have them. */
+export async function placeScripts(from: string, to: string, names: readonly string[]): Promise<void> {
+  // Any folder above, such as the user's home, could make them modules of another kind.
+  const texts = new Map([['package.json', '{"type":"commonjs"}']]);
+  for (const name of names) texts.set(name, await readFile(join(from, name), 'utf8'));
+  for (const [name, text] of texts) {
+    const file = join(to, name);
+    const present = await readPrivateText(file).catch(() => undefined);
+    if (present !== text) await atomicFile(file, text);
+  }
 }
 
 /** Whether an account of this desktop keeps, or has kept, its installation there. */
