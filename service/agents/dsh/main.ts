@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { parse } from 'yaml';
 import { linesOf } from '../../../app/lib/host/lines.js';
 import { readJSON } from '../files.js';
 import type { Reference } from '../reference.js';
@@ -128,10 +129,10 @@ async function run(kind: 'web' | 'desktop') {
   process.exit();
 }
 
-/** The list of patches is the user's. As far as it names plugins, and is written in lines. */
+/** The list of patches is the user's, as far as it names plugins. */
 function pluginsIn(patches: string): string[] {
   if (!existsSync(patches)) writeFileSync(patches, '# Your own patches for this profile.\n[]\n');
-  const text = readFileSync(patches, 'utf8').replace(/^\s*#.*\n/gm, '');
-  if (!/^\s*(-|\[)/.test(text)) throw new Error(`${patches} must be a list`);
-  return [...text.matchAll(/^ +- id: \S+\n +name: (\S+)$/gm)].map(([, name]) => name!);
+  const list: unknown = parse(readFileSync(patches, 'utf8'));
+  if (!Array.isArray(list)) throw new Error(`${patches} must be a list`);
+  return list.flatMap(({ insert = [] }: { insert?: { name: string }[] }) => insert.map(({ name }) => name));
 }

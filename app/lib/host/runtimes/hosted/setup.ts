@@ -35,7 +35,7 @@ interface Host {
   /** Loads our plugin with the configuration of one installation. */
   loader(script: string, configFile: string): string;
   /** Where the runtime has to be told of that file as well. */
-  list?: { add(home: string, profile: string): Promise<void>; names(home: string, profile: string): boolean };
+  list?: { add(home: string, profile: string): Promise<void>; names(home: string, profile: string): Promise<boolean> };
   /** Fails while the runtime can't take a plugin. */
   assertReady?(home: string, profile: string): Promise<void>;
   /** The code for a folder that takes none, where the system's own isn't enough. */
@@ -113,7 +113,7 @@ export function createHostedSetup(host: Host) {
     async isWired({ home = '', profile = '', root = '', installationId }: Manifest): Promise<boolean> {
       const { configFile, file, text } = wiring(home, profile, root);
       const saved = await readConfig(configFile);
-      const isListed = host.list?.names(home, profile) ?? true;
+      const isListed = (await host.list?.names(home, profile)) ?? true;
       return saved.installationId === installationId && isListed && (await readIfPresent(file)) === text;
     },
   };
