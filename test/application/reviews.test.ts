@@ -1,17 +1,26 @@
 import { expect, test } from 'vitest';
 import type { RoundInvitation } from '../../app/lib/contracts/sources/reviews.js';
-import type { Codex } from '../../service/agents/codex/index.js';
-import { installClaude, installCodex, installHermes } from '../support/agents/agents.js';
+import type { Turn } from '../../service/agents/script.js';
+import { installClaude, installCodex, installDsh, installHermes, installOpenCode } from '../support/agents/agents.js';
 import { applicationWithAgent, connectedOpenClaw } from '../support/agents/application.js';
 import { hugePixel, pixel } from '../support/signals.js';
 
 const website = 'https://garden.example/';
 
-type Install = Parameters<typeof applicationWithAgent<Pick<Codex, 'open'>>>[0];
+interface Conversation {
+  say(message: string): Promise<Partial<Turn>>;
+  close(): Promise<void>;
+}
+type Install = Parameters<typeof applicationWithAgent<{ open(): Promise<Conversation> }>>[0];
+
+const installWorkbench: Install = async (place) => {
+  const { open } = await installDsh(place);
+  return { open: () => open('web') };
+};
 
 /** A conversation on a computer that receives feedback. */
 async function receivingConversation(runtime = 'claude-code', install: Install = installClaude) {
-  const computer = await applicationWithAgent(install);
+  const computer = await applicationWithAgent(install, { macOS: runtime === 'opencode' });
   const { agent, application, panelOf } = computer;
   const ask = panelOf(runtime);
   const [found] = await ask('scan');
@@ -28,7 +37,7 @@ async function receivingConversation(runtime = 'claude-code', install: Install =
     /** The agent asks in the middle of its turn. */
     async invite() {
       const { steps } = await conversation.say(`Please invite people to ${website}`);
-      return steps[0] as { answer?: RoundInvitation; error?: string };
+      return steps![0] as { answer?: RoundInvitation; error?: string };
     },
     onRound: <Action extends 'overview' | 'close' | 'reopen'>(action: Action, round: string) =>
       application.tavirn.browserReviews({ action, round, authorization_revision }),
@@ -57,14 +66,17 @@ test('an agent that asks for a review gets one, and the same one again, whicheve
   expect(await invite()).toMatchObject({ answer: { roundId: first!.roundId, reused: true } });
 });
 
-test.each<[string, Install]>([
+test.each<[string, Install, stays?: boolean]>([
   ['claude-code', installClaude],
   ['codex', installCodex],
   ['hermes', installHermes],
-])('what a reviewer writes and shows is answered by the conversation of %s that asked', async (runtime, install) => {
+  ['deepseek-harness', installWorkbench, true],
+  ['opencode', installOpenCode, true],
+])('what a reviewer writes and shows is answered by the conversation of %s that asked', async (...given) => {
+  const [runtime, install, stays] = given;
   const { application, conversation, invite } = await receivingConversation(runtime, install);
   const { answer: invitation } = await invite();
-  await conversation.close();
+  if (!stays) await conversation.close();
   const send = async (text: string, image: string) => {
     const form = new FormData();
     const picture = new File([Buffer.from(image.split(',')[1]!, 'base64')], 'roses.png', { type: 'image/png' });
@@ -77,9 +89,9 @@ test.each<[string, Install]>([
   const round = { round: invitation!.roundId, authorization_revision };
   const { tavirn } = application;
   const feedback = () => tavirn.browserReviews({ action: 'feedback', ...round, newest: true, limit: 20 });
-  await expect
-    .poll(feedback)
-    .toMatchObject({ items: [{ description: 'Larger roses', reply: { text: expect.stringContaining('changed') } }] });
+  const answered = (text: string) =>
+    expect.poll(feedback).toMatchObject({ items: [{ reply: { text: expect.stringContaining(text) } }] });
+  await answered('changed');
   const picture = async () => {
     const { id } = (await feedback()).items[0]!;
     return (await tavirn.browserReviews({ action: 'feedback-image', ...round, feedback: id })).data;
@@ -87,6 +99,7 @@ test.each<[string, Install]>([
   expect(await picture()).toBe(pixel);
   await send('Even larger ones', hugePixel);
   expect(await picture()).toBe('');
+  await answered('ended without');
 });
 
 test('the user starts a review for a conversation, and finds it there', async () => {

@@ -22,9 +22,8 @@ const firstForOpenClaw = '0.2.3';
 
 /** Whether feedback can go to a conversation, before anybody is invited to give any. */
 export function createReviewReadiness({ native, openclaw }: Dependencies) {
-  /** Without a first release the plugin can't do it at all. */
-  function assertVersion(installed: string, first: string | undefined): void {
-    if (!first || !supportsVersion(installed, first)) throw new Failure('review_plugin_update_required');
+  function assertVersion(installed: string, first: string): void {
+    if (!supportsVersion(installed, first)) throw new Failure('review_plugin_update_required');
   }
 
   async function checkNative(
@@ -35,7 +34,9 @@ export function createReviewReadiness({ native, openclaw }: Dependencies) {
   ): Promise<void> {
     const manifest = runtimes && Object.hasOwn(runtimes, instance) ? runtimes[instance] : undefined;
     if (!manifest?.enabled) throw new Failure('runtime_instance_unavailable');
-    assertVersion(await native.installedVersion(manifest), agentFacts(manifest.runtime)?.plugin?.reviewsSince);
+    const plugin = agentFacts(manifest.runtime)?.plugin;
+    // One that comes with the application is as new as this.
+    if (plugin) assertVersion(await native.installedVersion(manifest), plugin.reviewsSince);
     // It has just proved that it is there, and is at work of course.
     if (calling) return;
     await native.check(manifest, context, true).catch((error: unknown) => {
