@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { artifactIdentity, type ArtifactIdentity } from '../app/lib/domain/artifacts/artifact-identity.js';
 import { activeBinding, type Binding } from './artifact-bindings.js';
-import { offerTask } from './dispatches.js';
+import { offerTask, type TaskContent } from './dispatches.js';
 import { check, refuse, type Call, type Routes } from './http.js';
 import type { Push } from './push.js';
 import type { Account } from './store.js';
@@ -13,7 +13,7 @@ export interface CommentReference {
   /** The artifact's external id. */
   object: string;
   /** What its conversation is to get, until somebody has bound the artifact. */
-  item?: Record<string, unknown> & { id: string };
+  item?: TaskContent;
 }
 
 interface Place {

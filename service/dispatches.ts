@@ -1,3 +1,4 @@
+import type { Dispatch } from '../app/lib/contracts/bridge.js';
 import type { Binding } from './artifact-bindings.js';
 import { check, type Call, type Routes } from './http.js';
 import type { Push } from './push.js';
@@ -12,9 +13,12 @@ function forget(account: Account, ended: readonly Task[]) {
   account.tasks = account.tasks?.filter((task) => !ended.includes(task));
 }
 
+/** What a task has before anybody knows its conversation. */
+export type TaskContent = Pick<Dispatch, 'id' | 'object' | 'message'>;
+
 /** Feedback for the conversation that made what it is about. */
-export function offerTask(account: Account, push: Push, { id, device, runtime }: Binding, item: Task['item']) {
-  const task = { ...item, binding_id: id, binding_version: 1 };
+export function offerTask(account: Account, push: Push, { id, device, runtime }: Binding, item: TaskContent) {
+  const task = { ...item, binding_id: id, binding_version: 1 as const };
   (account.tasks ??= []).push({ device, runtime, status: 'offered', item: task });
   push.send(account, { type: 'dispatches_changed' }, device);
 }

@@ -1,5 +1,6 @@
 import { randomBytes, randomInt, randomUUID } from 'node:crypto';
 import type { ReplyKind, SignalSource } from '../app/lib/contracts/bridge.js';
+import type { SignalRecord } from '../app/lib/contracts/reception/signals.js';
 import { workspaceFeedbackProviders } from '../app/lib/domain/sources/connections.js';
 import { checkCollaborationSignals, checkGithubSignals } from '../app/lib/domain/reception/signal-rules.js';
 import { artifactAt } from './artifact-addresses.js';
@@ -48,7 +49,7 @@ type Place = ReturnType<typeof artifactAt>;
 
 /** What people write about artifacts, on its way to the computers of an account. */
 export function createFeedback({ data }: Store, push: Push) {
-  function signal(account: Account, source: SignalSource, item: Record<string, unknown> & { id: string }) {
+  function signal(account: Account, source: SignalSource, item: SignalRecord) {
     account.usage.events += 1;
     const devices = data.devices.filter((device) => device.account === account.user.id && device.publicKey);
     const waiting = devices.filter(({ revoked }) => !revoked).map((device) => device.id);

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { Failure } from '../app/lib/contracts/failure.js';
+import type { ServiceAnswers } from '../app/lib/contracts/service-answers.js';
 import type { Account, Key } from './store.js';
 
 export interface Answer {
@@ -25,8 +26,16 @@ export interface Call {
   partId: string;
 }
 
+type WithoutQuery<Path> = Path extends `${infer Place}?${string}` ? Place : Path;
+
 /** By method and path, such as "GET /api/v1/account". What a handler returns is answered as JSON. */
-export type Routes<Input = Call> = Record<string, (call: Input) => unknown>;
+export type Routes<Input = Call> = Record<string, (call: Input) => unknown> & {
+  [Path in keyof ServiceAnswers as `${'GET' | 'POST'} ${WithoutQuery<Path>}`]?: (call: Input) => ServiceAnswers[Path];
+};
+
+/** For a path that is put together: an object literal would take its type away. */
+export const route = <Name extends string>(name: Name, handler: NonNullable<Routes[Name]>) =>
+  ({ [name]: handler }) as Routes;
 
 export const json = (status: number, value: unknown): Answer => ({
   status,

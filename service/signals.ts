@@ -1,5 +1,5 @@
 import { signalSources } from '../app/lib/contracts/reception/signals.js';
-import { check, type Call, type Routes } from './http.js';
+import { check, route, type Call, type Routes } from './http.js';
 
 const pageLength = 20;
 
@@ -9,13 +9,13 @@ export function signalRoutes(): Routes {
     (account.signals ?? []).filter((signal) => signal.source === source && signal.waiting.includes(device));
 
   const perSource = signalSources.map((source): Routes => {
-    const path = `/api/v1/${source}-signals`;
+    const path = `/api/v1/${source}-signals` as const;
     return {
-      [`GET ${path}`](call) {
+      ...route(`GET ${path}`, (call) => {
         const waiting = waitingFor(call, source);
         return { items: waiting.slice(0, pageLength).map(({ item }) => item), hasMore: waiting.length > pageLength };
-      },
-      [`POST ${path}/received`](call) {
+      }),
+      ...route(`POST ${path}/received`, (call) => {
         const { ids, browser_mark_ids = [], websub_ids = [] } = call.data;
         const lists: unknown[] = [ids, browser_mark_ids, websub_ids];
         check(lists.every(Array.isArray), 'invalid_signal_ids');
@@ -25,7 +25,7 @@ export function signalRoutes(): Routes {
         }
         call.account.signals = call.account.signals?.filter(({ waiting }) => waiting.length > 0);
         return {};
-      },
+      }),
     };
   });
 

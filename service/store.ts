@@ -1,9 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JsonWebKey } from 'node:crypto';
-import type { SignalSource } from '../app/lib/contracts/bridge.js';
+import type { Dispatch, SignalSource } from '../app/lib/contracts/bridge.js';
 import type { ServiceStatus } from '../app/lib/contracts/desktop-status.js';
 import { systemCode } from '../app/lib/contracts/failure.js';
+import type { SignalRecord } from '../app/lib/contracts/reception/signals.js';
 import { atomicJSON } from '../app/lib/host/files.js';
 import type { OpenPlatformApp } from './platforms/feishu/apps.js';
 import type { Documents } from './platforms/feishu/documents.js';
@@ -90,7 +91,7 @@ export interface Signal {
   source: SignalSource;
   /** Ids of those computers. */
   waiting: string[];
-  item: Record<string, unknown> & { id: string };
+  item: SignalRecord;
 }
 
 /** The same feedback for the conversation that made its artifact. */
@@ -99,7 +100,7 @@ export interface Task {
   /** The agent's, such as "openclaw". */
   runtime: string;
   status: 'offered' | 'received' | 'uncertain';
-  item: Record<string, unknown> & { id: string };
+  item: Dispatch;
 }
 
 export interface Store {

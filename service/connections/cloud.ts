@@ -1,5 +1,11 @@
 import type { Connection } from '../../app/lib/contracts/sources/connections-state.js';
-import type { CloudFile, CloudProvider, ReceivingScope } from '../../app/lib/contracts/sources/desktop-connections.js';
+import type {
+  CloudFile,
+  CloudProvider,
+  DesktopConnectionAnswers,
+  DesktopOperation,
+  ReceivingScope,
+} from '../../app/lib/contracts/sources/desktop-connections.js';
 import { check } from '../http.js';
 import { googleFiles, linearTeams, nameOf, paged, selectionsOf } from './cloud-platforms.js';
 
@@ -50,10 +56,13 @@ export function settled(connections: CloudConnections): CloudConnections {
 }
 
 /** Sources that the service subscribes to. The operations are those below /api/v1/connections/desktop/PROVIDER/. */
-export const cloudOperations: Record<
-  string,
-  (connection: CloudConnection, provider: CloudProvider, data: any) => unknown
-> = {
+export const cloudOperations: {
+  [Operation in DesktopOperation]?: (
+    connection: CloudConnection,
+    provider: CloudProvider,
+    data: any,
+  ) => DesktopConnectionAnswers[Operation];
+} = {
   settings(connection, provider, { group, enabled }) {
     check(typeof enabled === 'boolean', 'invalid_settings');
     if (provider === 'gmail') Object.assign(connection, { enabled, ready: enabled });

@@ -1,5 +1,5 @@
 import type { Connection, HostedRepository } from '../../app/lib/contracts/sources/connections-state.js';
-import { check, refuse, type Routes } from '../http.js';
+import { check, refuse, route, type Routes } from '../http.js';
 import type { Account } from '../store.js';
 import type { BrowserFlow, BrowserSteps, Choices } from './browser-steps.js';
 import { question } from './choices.js';
@@ -59,7 +59,7 @@ const flow = ({ id, name }: CodeHost): BrowserFlow => ({
 
 function routesOf(steps: BrowserSteps, host: CodeHost): Routes {
   const { id: platform } = host;
-  const path = `/api/v1/connections/${platform}`;
+  const path = `/api/v1/connections/${platform}` as const;
 
   function connectionOf(account: Account): Connection & { repositories: HostedRepository[] } {
     const connection: Connection | undefined = account.connections?.[platform];
@@ -82,17 +82,17 @@ function routesOf(steps: BrowserSteps, host: CodeHost): Routes {
   }
 
   return {
-    [`POST ${path}/authorize`]: steps.start(platform, flow(host)),
+    ...route(`POST ${path}/authorize`, steps.start(platform, flow(host))),
 
-    [`GET ${path}/discover`]({ account, query }) {
+    ...route(`GET ${path}/discover`, ({ account, query }) => {
       const start = (Number(query.get('page')) - 1) * pageLength;
       check(Number.isSafeInteger(start) && start >= 0, 'invalid_page');
       const all = repositoriesOf(host, connectionOf(account).account_id);
       const next = start + pageLength < all.length ? String(start / pageLength + 2) : null;
       return { items: all.slice(start, start + pageLength), next };
-    },
+    }),
 
-    [`POST ${path}/repository`]({ account, data: { action, url, id, enabled } }) {
+    ...route(`POST ${path}/repository`, ({ account, data: { action, url, id, enabled } }) => {
       const connection = connectionOf(account);
       if (action === 'bind' || action === 'check') return subscribe(connection, action, url);
       const known = connection.repositories.find((one) => one.id === id);
@@ -100,14 +100,14 @@ function routesOf(steps: BrowserSteps, host: CodeHost): Routes {
       check(known, `${platform}_repository_not_enabled`, 404);
       known.enabled = enabled;
       return {};
-    },
+    }),
 
-    [`POST ${path}/disconnect`]({ account, data: { confirm, account_id: person } }) {
+    ...route(`POST ${path}/disconnect`, ({ account, data: { confirm, account_id: person } }) => {
       check(confirm === true, 'confirmation_required');
       check(connectionOf(account).account_id === person, `${platform}_connection_changed`, 409);
       disconnect(account, platform);
       return {};
-    },
+    }),
   };
 }
 

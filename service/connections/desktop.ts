@@ -1,5 +1,5 @@
 import type { CloudProvider } from '../../app/lib/contracts/sources/desktop-connections.js';
-import { check, type Call, type Routes } from '../http.js';
+import { check, route, type Call, type Routes } from '../http.js';
 import type { Account } from '../store.js';
 import type { BrowserSteps, Choices } from './browser-steps.js';
 import { googleFiles } from './cloud-platforms.js';
@@ -45,37 +45,38 @@ function operationRoutes(id: CloudProvider, before: (call: Call) => void): Route
         return perform((connectionsOf(call.account)[id] ??= {}), id, call.data);
       },
     ]),
-  );
+  ) as Routes;
 }
 
 function sourceRoutes(steps: BrowserSteps, { id, name, perDevice }: Source): Routes {
-  const path = `POST /api/v1/connections/desktop/${id}`;
+  const path = `POST /api/v1/connections/desktop/${id}` as const;
   return {
     ...operationRoutes(id, (call) => {
       steps.checkDevice({ perDevice }, call);
       check(connectionsOf(call.account)[id]?.connected, 'source_permission_required', 409);
     }),
-    [`${path}/authorize`]: steps.start(id, { name, perDevice, accept: (account) => connect(account, id) }),
-    ...(id === 'google' && {
-      [`${path}/picker`]: steps.start(id, {
-        ...{ name, perDevice },
-        ask: (_, chosen) => (chosen.has('file') ? undefined : fileChoice),
-        accept: pickFiles,
-      }),
-    }),
-    [`${path}/operation`]: steps.operation,
-    [`${path}/status`](call) {
+    ...route(`${path}/authorize`, steps.start(id, { name, perDevice, accept: (account) => connect(account, id) })),
+    ...(id === 'google' &&
+      route(
+        `${path}/picker`,
+        steps.start(id, {
+          ...{ name, perDevice },
+          ask: (_, chosen) => (chosen.has('file') ? undefined : fileChoice),
+          accept: pickFiles,
+        }),
+      )),
+    ...route(`${path}/operation`, steps.operation),
+    ...route(`${path}/status`, (call) => {
       steps.checkDevice({ perDevice }, call);
-      const connection = connectionsOf(call.account)[id];
-      return connection ? cloudOperations.status!(connection, id, call.data) : { connected: false };
-    },
-    [`${path}/disconnect`](call) {
+      return cloudOperations.status!(connectionsOf(call.account)[id] ?? { connected: false }, id, call.data);
+    }),
+    ...route(`${path}/disconnect`, (call) => {
       check(call.data.confirm === true, 'confirmation_required');
       steps.checkDevice({ perDevice }, call);
       // What is written there is heard no more; nothing else is left of it.
       connectionsOf(call.account)[id] = { connected: false };
       return {};
-    },
+    }),
   };
 }
 

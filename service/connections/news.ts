@@ -5,7 +5,7 @@ interface News {
   source: 'collaboration' | 'gmail';
   /** Why it doesn't arrive. */
   unheard: string;
-  item: Record<string, unknown>;
+  item: { provider: string; [field: string]: unknown };
 }
 
 /** What is new in itself and no comment: a mail, for a "mailto:" address, or an article of a subscribed website. */

@@ -1,7 +1,6 @@
 import type {
   FeedbackQuery,
   ReviewFeedback,
-  ReviewFeedbackPage,
   RoundFeedback,
   RoundSummary,
   SummariesQuery,
@@ -79,7 +78,7 @@ export function listRoutes(): Routes {
       const { search = '', status = '', activeOnly, countsOnly, cursor } = call.data as SummariesQuery;
       const rounds = roundsHere(call);
       if (countsOnly) {
-        return { total: rounds.length, active: rounds.filter(({ state }) => state === 'active').length };
+        return { items: [], total: rounds.length, active: rounds.filter(({ state }) => state === 'active').length };
       }
       const wanted = activeOnly ? 'active' : status;
       const matching = rounds.filter(
@@ -89,12 +88,12 @@ export function listRoutes(): Routes {
       return { items: items.map(summaryOf), nextCursor };
     },
 
-    'POST /api/collaboration/v1/device/recent'(call): ReviewFeedbackPage {
+    'POST /api/collaboration/v1/device/recent'(call) {
       const all = feedback(call);
       return { items: pageOf(all, '').items.slice(0, 5).map(shown), total: all.length };
     },
 
-    'POST /api/collaboration/v1/device/events'(call): ReviewFeedbackPage {
+    'POST /api/collaboration/v1/device/events'(call) {
       const { search = '', status = '', from, to, cursor } = call.data as FeedbackQuery & { search?: string };
       const earliest = from ? new Date(`${from}T00:00:00`).getTime() : 0;
       const latest = to ? new Date(`${to}T23:59:59.999`).getTime() : Infinity;

@@ -135,7 +135,7 @@ export interface Dispatch {
   id: string;
   binding_id: string;
   binding_version: 1;
-  object: ArtifactObject;
+  object: Omit<ArtifactObject, 'title'>;
   /** The content as JSON text, as `eventPresentation` reads it. */
   message: string;
   source_event_id?: string;

@@ -1,17 +1,22 @@
 import type { AccountSummary, Capabilities, Usage } from './account.js';
 import type { EventDetail, EventList } from './artifacts/event-views.js';
+import type { Dispatch, SignalSource } from './bridge.js';
 import type { DeliveryMode } from './reception/receiving.js';
+import type { SignalRecord } from './reception/signals.js';
 import type { RuntimeAnswers } from './runtimes/connections.js';
 import type { DiscoveredRepositories } from './sources/code-hosts.js';
 import type { ConnectionsState, LocalGitlab } from './sources/connections-state.js';
 import type { DesktopConnectionRows } from './sources/desktop-connections.js';
 import type { GithubInstallations, GithubSignalSettings } from './sources/github.js';
+import type { ReviewAnswers } from './sources/reviews.js';
 
 /** What each path of the service answers. Some of them are answered on this computer. */
-interface ServiceAnswers extends DesktopConnectionRows {
+export interface ServiceAnswers
+  extends DesktopConnectionRows, Record<`/api/v1/${SignalSource}-signals`, Page<SignalRecord>> {
   '/api/v1/account': AccountSummary;
   '/api/v1/capabilities': Capabilities;
   '/api/v1/delivery-mode': DeliveryMode;
+  '/api/v1/dispatches': Page<Dispatch>;
   /** Asked with a `GitlabInput`, or with nothing for the state alone. */
   '/api/v1/connections/gitlab/local': LocalGitlab;
   '/api/v1/device-state': { device?: { enabled?: boolean } };
@@ -30,6 +35,14 @@ interface ServiceAnswers extends DesktopConnectionRows {
   [start: `/api/v1/connections/${string}/authorize`]: { url: string; id?: string };
   '/api/v1/connections/github/connect': { url: string };
   '/api/v1/connections/github/install': { url: string };
+  '/api/collaboration/v1/device/summaries': ReviewAnswers['summaries'];
+  '/api/collaboration/v1/device/recent': ReviewAnswers['recent'];
+  '/api/collaboration/v1/device/events': ReviewAnswers['events'];
+}
+
+interface Page<Item> {
+  items: Item[];
+  hasMore: boolean;
 }
 
 /** Of a saved browser mark, as a data URL. */

@@ -1,5 +1,5 @@
 import type { ConnectionsState } from '../../../../app/lib/contracts/sources/connections-state.js';
-import type { CloudProvider } from '../../../../app/lib/contracts/sources/desktop-connections.js';
+import type { CloudProvider, DesktopOperation } from '../../../../app/lib/contracts/sources/desktop-connections.js';
 import {
   cloudOperations,
   grantFiles,
@@ -49,7 +49,7 @@ export function scriptedClouds(snapshot: ConnectionsState) {
           delete connections[source];
           return {};
         default:
-          return cloudOperations[operation]!((connections[source] ??= {}), source, data);
+          return cloudOperations[operation as DesktopOperation]!((connections[source] ??= {}), source, data);
       }
     },
     opened(url: string) {
