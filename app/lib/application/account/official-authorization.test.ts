@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startService } from '../../../../service/server.js';
 import { heldClock } from '../../../../test/support/clock.js';
 import { createOfficialAuthorizationClient } from '../../clients/account/official.js';
+import { Failure } from '../../contracts/failure.js';
 import { authorizationProof, createAuthorizationListener } from '../../host/account/authorization-listener.js';
 import { createOfficialAuthorization } from './official-authorization.js';
 
@@ -122,6 +123,7 @@ test.each([
   ['a used code', 'official_authorization_failed', 'Tavirn 授权未完成'],
   ['too many devices', 'device_limit_exceeded', 'Tavirn 授权未完成'],
   ['a failed connect', 'official_authorization_failed', 'Tavirn 授权未完成'],
+  ['a missing keyring', 'linux_secret_store_unavailable', 'Tavirn 授权未完成'],
 ])('%s ends the sign-in as "%s"', async (reason, error, text) => {
   const { service, login, callback, connect } = await setUp();
   await login.execute();
@@ -130,6 +132,7 @@ test.each([
   if (reason === 'a used code') target.searchParams.set('code', 'used');
   if (reason === 'too many devices') service.control.changeAccount({ deviceLimit: 0 });
   if (reason === 'a failed connect') connect.mockRejectedValue(new Error('disk full'));
+  if (reason === 'a missing keyring') connect.mockRejectedValue(new Failure(error));
   const page = await fetch(target);
   expect([page.status, await page.text()]).toEqual([400, expect.stringContaining(text)]);
   expect(login.error).toBe(error);

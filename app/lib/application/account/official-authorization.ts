@@ -30,6 +30,11 @@ interface Dependencies {
   timers?: Timers;
 }
 
+/** Signing in once more wouldn't help with these, so the user learns what does. */
+const lasting = new Set(['device_limit_exceeded', 'linux_secret_store_unavailable', 'system_keychain_unavailable']);
+const shownError = (failure: unknown) =>
+  lasting.has(codeOf(failure)) ? codeOf(failure) : 'official_authorization_failed';
+
 /** Signs in to the official service through the browser. */
 export function createOfficialAuthorization(deps: Dependencies) {
   const { client, host, assertAvailable, changed } = deps;
@@ -77,7 +82,7 @@ export function createOfficialAuthorization(deps: Dependencies) {
       assertCurrent(attempt);
       await host.open(address);
     } catch (failure) {
-      if (attempts.isCurrent(attempt)) error = 'official_authorization_failed';
+      if (attempts.isCurrent(attempt)) error = shownError(failure);
       attempts.finish(attempt);
       throw failure;
     }
@@ -118,8 +123,7 @@ export function createOfficialAuthorization(deps: Dependencies) {
       return 'logged-in';
     } catch (failure) {
       if (attempts.isCurrent(attempt)) {
-        const limited = codeOf(failure) === 'device_limit_exceeded';
-        error = limited ? 'device_limit_exceeded' : 'official_authorization_failed';
+        error = shownError(failure);
         // The browser and the window only learn that it failed.
         void deps.log('authorization', error, { error: codeOf(failure) });
       }
