@@ -169,6 +169,7 @@ export interface Dialogs {
 
 /** The operating system's secure storage. Opening may prompt the user, or hang. */
 export interface Vault {
+  /** Fails with "vault_key_missing" when the keyring is there and only has lost the key to the saved sign-in. */
   available(): Promise<boolean>;
   seal(text: string): Promise<Uint8Array>;
   open(sealed: Uint8Array): Promise<{ text: string; sealAgain: boolean }>;

@@ -32,8 +32,8 @@ test('when the keyring has lost its key, the sign-in can be removed, and every a
 
   entries.clear();
   const third = await start();
-  expect(await third.status()).toMatchObject({ connected: false, credentialError: 'linux_secret_store_unavailable' });
-  await expect(third.tavirn.official()).rejects.toThrow('linux_secret_store_unavailable');
+  expect(await third.status()).toMatchObject({ connected: false, credentialError: 'local_credentials_lost' });
+  await expect(third.tavirn.official()).rejects.toThrow('local_credentials_lost');
   expect(await third.tavirn.disconnect()).toMatchObject({ credentialError: '' });
   await third.signIn();
   expect(await third.status()).toMatchObject({ connected: true });

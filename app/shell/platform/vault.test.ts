@@ -47,7 +47,7 @@ test('a lost key is replaced only once the sign-in that it sealed is gone', asyn
   for (const lost of [() => {}, () => rmSync(names), damage]) {
     const before = readFileSync(names);
     lost();
-    expect(await vault().available()).toBe(false);
+    await expect(vault().available()).rejects.toThrow('vault_key_missing');
     expect(entries.size).toBe(0);
     writeFileSync(names, before);
   }

@@ -57,6 +57,8 @@ export function createVault({ dataFolder, keyring = createKeyring(), report }: D
         return true;
       } catch (error) {
         report?.(explain(error));
+        // "No" would have the user unlock a keyring that is open.
+        if (codeOf(error) === 'vault_key_missing') throw error;
         return false;
       }
     },

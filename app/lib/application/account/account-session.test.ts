@@ -247,7 +247,7 @@ describe('a profile that cannot be read', () => {
     vault.loseKey();
     vault.unlocked = true;
     await account.recover();
-    expect(account.error).toBe('secure_storage_read_failed');
+    expect(account.error).toBe('local_credentials_lost');
     await account.forget();
     expect(existsSync(join(root, 'service.json'))).toBe(false);
     await account.connect(service.address, service.control.newKey(), 'official');

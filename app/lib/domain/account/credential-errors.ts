@@ -13,6 +13,7 @@ const passed = ['linux_secret_store_unavailable', 'unsupported_data_version', 'a
 export function credentialReadError(error: unknown): string {
   const code = codeOf(error);
   if (code === 'system_keychain_unavailable') return 'secure_storage_temporarily_unavailable';
+  if (code === 'vault_key_missing' || code === 'vault_value_invalid') return 'local_credentials_lost';
   if (code.startsWith('vault_')) return 'secure_storage_read_failed';
   if (error instanceof SyntaxError) return 'local_credentials_invalid';
   return passed.includes(code) ? code : 'local_credentials_unreadable';
