@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import english from './en.json' with { type: 'json' };
-import { translate } from './translation.js';
+import { fillPlaceholders, translate } from './translation.js';
 
 test.each([
   ['待检查', 'Needs check'],
@@ -32,4 +32,18 @@ test('what the dictionary does not know stays as it is', () => {
 
 test('of several sources with one English text the first is the way back', () => {
   expect(translate('Open', { 打开: 'Open', 开启: 'Open' }, 'zh-CN')).toBe('打开');
+});
+
+test.each([
+  ['连接 {p0}', '飞书', '连接飞书'],
+  ['来自 {p0} 的反馈', '网站更新', '来自网站更新的反馈'],
+  ['请到{p0}或原聊天查看。', 'GitHub', '请到 GitHub 或原聊天查看。'],
+  ['请到{p0}或原聊天查看。', 'Mac 通知', '请到 Mac 通知或原聊天查看。'],
+  ['切换至 {p0}', '“小林”（备用）', '切换至“小林”（备用）'],
+  ['共 {p0} 条', 3, '共 3 条'],
+  ['「{p0}」配置：{p0}。', 'default', '「default」配置：default。'],
+  ['{p0}已停用', null, '已停用'],
+  ['Connect {p0} now', '飞书', 'Connect 飞书 now'],
+])('%j takes in %j', (text, value, filled) => {
+  expect(fillPlaceholders(text, [value])).toBe(filled);
 });

@@ -86,6 +86,23 @@ function match({ literals, placeholders }: Template, text: string): Map<string, 
   return values;
 }
 
+/** What a name may begin or end with that has no space beside Chinese text. */
+const wide = /[\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303F\uFF00-\uFF60“”‘’…]/u;
+
+export type Filling = string | number | null | undefined;
+
+/** In Chinese text a space stands on either side of a Latin word or number, and of no Chinese one. */
+export function fillPlaceholders(text: string, values: readonly Filling[]): string {
+  return text.replace(/( ?)\{p(\d+)\}( ?)/g, (all, before: string, index: string, after: string, at: number) => {
+    const value = String(values[Number(index)] ?? '');
+    const space = (given: string, beside: string | undefined, edge: string | undefined) => {
+      if (!edge || !/\p{Script=Han}/u.test(beside ?? '')) return given;
+      return wide.test(edge) ? '' : ' ';
+    };
+    return space(before, text[at - 1], value[0]) + value + space(after, text[at + all.length], value.at(-1));
+  });
+}
+
 function fill(text: string, values: Map<string, string>): string {
   return text.replace(/\{p(\d)\}/g, (marker, placeholder: string) => values.get(placeholder) ?? marker);
 }

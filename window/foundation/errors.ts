@@ -18,7 +18,7 @@ export function errorText(error: unknown, context?: ErrorContext): string {
   const asFeishu = feishuCode(typeof error === 'string' ? error : '', code);
   if (asFeishu) {
     const text = errorText(asFeishu);
-    return text === asFeishu ? code : text.replaceAll('飞书', 'Lark');
+    return text === asFeishu ? code : fillPlaceholders(text.replaceAll('飞书', '{p0}'), ['Lark']);
   }
   return (
     inContext(code, context) ?? numbered(code) ?? unwritable(code) ?? message(code) ?? (code || '操作未完成，请重试。')

@@ -1,6 +1,8 @@
 import { computed, ref, shallowRef } from 'vue';
 import english from '../../app/locales/en.json';
-import { translate, type Dictionary } from '../../app/locales/translation.js';
+import { fillPlaceholders, translate, type Dictionary, type Filling } from '../../app/locales/translation.js';
+
+export { fillPlaceholders };
 
 export const displayLanguage = ref('en');
 const dictionary = shallowRef<Dictionary>(english);
@@ -27,12 +29,6 @@ export const localizeInto = (language: string, text: string) => translate(text, 
 
 /** Every text of the dictionary, in both languages. */
 export const knownTexts = computed(() => new Set(Object.entries(dictionary.value).flat()));
-
-type Filling = string | number | null | undefined;
-
-export function fillPlaceholders(text: string, values: readonly Filling[]): string {
-  return text.replace(/\{p(\d+)\}/g, (_, index: string) => String(values[Number(index)] ?? ''));
-}
 
 /** Several sentences as one text: Chinese puts no space between them. */
 export const localizeSentences = (...texts: readonly string[]) =>

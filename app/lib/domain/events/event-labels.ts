@@ -1,3 +1,4 @@
+import { fillPlaceholders } from '../../../locales/translation.js';
 import type { ShownEvent, ShownResult } from '../../contracts/artifacts/event-views.js';
 import { eventPlatformName } from './event-presentation.js';
 
@@ -36,14 +37,14 @@ export function browserEventLabel(event: ShownEvent, localize = asItIs, { includ
 export function eventDisplayTitle(event: ShownEvent, localize = asItIs): string {
   if (event.roundId) return localize(captureKind(event)?.feedback ?? '新评论');
   if (event.provider === 'browser' && event.intake === 'mark') {
-    return localize('个人：{p0}').replace('{p0}', () => localize(browserMarkTitle(event)));
+    return fillPlaceholders(localize('个人：{p0}'), [localize(browserMarkTitle(event))]);
   }
   const first = event.event_items?.[0];
   const kind: string = event.event_kind || event.kind || first?.kind || '';
   const action: string = event.action || first?.action || '';
   if (event.provider === 'gmail' && kind === 'gmail.message_received') {
     if (!event.title || event.generated_title) return localize('新邮件');
-    return localize('新邮件：{p0}').replace('{p0}', () => event.title!);
+    return fillPlaceholders(localize('新邮件：{p0}'), [event.title]);
   }
   if (kind === 'collaboration_push') return localize(event.title || '新评论');
   const title = titleOfKind(kind, action, event);
@@ -124,7 +125,7 @@ function mailboxOf(link: unknown): string {
 /** What became of the delivery into the original conversation: for one target, or for an event without any. */
 export function conversationResultText(event: ShownEvent, target?: ShownResult | null, localize = asItIs): string {
   const platform = localize(eventPlatformName(providerOf(event)));
-  return localize(resultTemplate(event, target, platform)).replace('{p0}', () => platform);
+  return fillPlaceholders(localize(resultTemplate(event, target, platform)), [platform]);
 }
 
 function resultTemplate(event: ShownEvent, target: ShownResult | null | undefined, platform: string): string {

@@ -1,3 +1,4 @@
+import { fillPlaceholders } from '../../../locales/translation.js';
 import type { ReminderPolicy } from '../../contracts/reception/reminders.js';
 import { statusUpdate, eventPlatformName } from '../events/event-presentation.js';
 
@@ -52,7 +53,7 @@ const sources: Record<ReminderKind, string> = {
 /** Names and words of people stay as they are. */
 export function reminderMessage(event: RemindedEvent, { template, locale, localize }: Style): ReminderMessage {
   const { provider, kind = 'change', title, place, actor, time, text, generated, url } = event;
-  const filled = (source: string, value: string) => localize(source).replace('{p0}', () => value);
+  const filled = (source: string, value: string) => fillPlaceholders(localize(source), [value]);
   const when = new Date(time).toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'short' });
   const facts = [place, actor && filled('操作者 {p0}', actor), when].filter(
     (fact) => fact !== undefined && fact !== '',

@@ -1,3 +1,4 @@
+import { fillPlaceholders } from '../../../../locales/translation.js';
 import type {
   ReminderPolicy,
   ReminderProfile,
@@ -36,7 +37,7 @@ export async function reminderStatus(facts: Facts): Promise<ReminderStatus> {
     const app = profile[provider];
     if (!app?.secret) continue;
     const given = await applicationName(profile, provider);
-    const name = given || `已绑定的${providerName(provider)}应用`;
+    const name = given || fillPlaceholders('已绑定的{p0}应用', [providerName(provider)]);
     applications.push({ id: app.appId, provider, name, generated_name: !given });
   }
 
