@@ -4,6 +4,7 @@ import { domainEventPresentation } from './generated-copy.js';
 
 const both = { generated_title: true, generated_text: true };
 const title = { generated_title: true, generated_text: false };
+const uuid = '01234567-89ab-cdef-0123-456789abcdef';
 const neither = { generated_title: false, generated_text: false };
 
 test.each([
@@ -21,6 +22,14 @@ test.each([
   ['gitlab', { type: 'gitlab_comment_reference', reference: { position: {} } }, title],
   ['lark', { type: 'lark_comment_reference', reference: { action: 'add_reply' } }, both],
   ['notion', { type: 'notion_comment_reference', reference: { database_id: 'd', page_id: 'p', block_id: 'b' } }, both],
+  ['google', { type: 'google_docs_comment', action: 'edited' }, title],
+  ['figma', { type: 'collaboration_push', parent: 'c1', body: 'Why?' }, title],
+  [
+    'linear',
+    { type: 'collaboration_push', provider: 'linear', kind: 'fields', fields: [{ field: 'stateId', before: uuid }] },
+    both,
+  ],
+  ['github', { type: 'github_issue_event', event_type: 'milestone' }, title],
 ])('knows its own copy for %s again: %j', (provider, payload, flags) => {
   const { title, text, event_items } = eventPresentation({ message: JSON.stringify(payload) });
   expect(domainEventPresentation({ provider, title, text, event_items })).toMatchObject({

@@ -82,6 +82,8 @@ const notionReferences = [
   { page_id: 'a', block_id: 'b' },
 ];
 
+const hiddenState = { field: 'stateId', after: '00000000-0000-0000-0000-000000000000' };
+
 /** One payload for each way in which such an event is described. */
 function payloadsOf(kind: string, action: string, provider: string): object[] {
   switch (kind) {
@@ -90,6 +92,15 @@ function payloadsOf(kind: string, action: string, provider: string): object[] {
     case 'gitee_pr_event':
     case 'gitlab_mr_event':
       return [{ type: kind }, { type: kind, reference: { anchor: { path: 'a' } } }];
+    case 'google_docs_comment':
+      return [{ type: kind, action }];
+    case 'collaboration_push':
+      return [
+        { type: kind, action },
+        { type: kind, parent: 'a' },
+        { type: kind, kind: 'fields', fields: [] },
+        { type: kind, kind: 'fields', fields: [hiddenState], provider: 'linear' },
+      ];
     case 'notion_comment_reference':
       return notionReferences.map((reference) => ({ type: kind, reference }));
     case 'feishu_comment_reference':
@@ -110,6 +121,6 @@ function payloadsOf(kind: string, action: string, provider: string): object[] {
     case 'update':
       return provider === 'feishu' ? [{ type: 'feishu_doc_event', event_type: kind, action }] : [];
     default:
-      return [];
+      return [{}];
   }
 }
