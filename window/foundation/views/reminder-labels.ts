@@ -1,5 +1,6 @@
 import type { ShownResult } from '../../../app/lib/contracts/artifacts/event-views.js';
 import type { ReminderStatus, ReminderTarget } from '../../../app/lib/contracts/reception/reminders.js';
+import { fillPlaceholders } from '../translation.js';
 
 type Localize = (text: string) => string;
 const asItIs: Localize = (text) => text;
@@ -7,17 +8,16 @@ const asItIs: Localize = (text) => text;
 /** Reminders go to people; all else that is delivered goes to an agent's conversation. */
 export const isReminder = ({ target_type: type }: ShownResult) => type === 'feishu' || type === 'lark';
 
-/** Who a reminder goes to. Names that the user gave stay as they are. */
-export function reminderTargetLabel(
-  { kind, receiver, location = '' }: Partial<ReminderTarget>,
-  localize = asItIs,
-): string {
-  const [, provider, tail] = (receiver === 'open_id' && /^(飞书|Lark)人员 · 尾号 (.+)$/.exec(location)) || [];
+/** What the system calls those of whom it has no name. */
+const madeUp = /^(邮箱 .*\*{3}|手机尾号 |机器人所在群$|飞书提醒接收人$|已有飞书接收人$)/;
+
+/** Who a reminder goes to. Names that people gave stay as they are. */
+export function reminderTargetLabel({ location = '' }: Partial<ReminderTarget>, localize = asItIs): string {
+  const [, provider, tail] = /^(飞书|Lark)(?:人员 · 尾号 (.+)|群)$/.exec(location) ?? [];
   if (provider) {
-    const [name, end] = [localize(provider), tail!];
-    return localize('{p0}人员 · 尾号 {p1}').replace(/\{p([01])\}/g, (_, index) => (index === '0' ? name : end));
+    return fillPlaceholders(localize(tail ? '{p0}人员 · 尾号 {p1}' : '{p0}群'), [localize(provider), tail]);
   }
-  return kind === 'webhook' || receiver === 'email' || receiver === 'open_id' ? localize(location) : location;
+  return madeUp.test(location) ? localize(location) : location;
 }
 
 /** The app that sends reminders. */
@@ -26,8 +26,8 @@ export const notificationApplicationName = (
   localize = asItIs,
 ): string => (generated ? localize(name) : name);
 
-/** Where a reminder of the event history went. */
-export function reminderDestinationName(delivery: ShownResult, localize = asItIs): string {
-  const { generated_destination_name: generated, destination_name: location = '' } = delivery;
-  return generated ? reminderTargetLabel({ receiver: 'open_id', location }, localize) : location;
-}
+/** Where a reminder of the event history went. Stored events don't say who gave the name. */
+export const reminderDestinationName = (
+  { generated_destination_name: generated, destination_name: location = '' }: ShownResult,
+  localize = asItIs,
+): string => (generated === false ? location : reminderTargetLabel({ location }, localize));
