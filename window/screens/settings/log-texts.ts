@@ -21,6 +21,15 @@ const reasons = new Map([
   ['service_response_invalid', '服务响应异常。'],
 ]);
 
+/** What stands in the log in English, whatever the language. */
+const words = new Map([
+  ['started', '已启动'],
+  ['healthy', '运行正常'],
+  ['executing', '执行中'],
+  ['fetch failed', '网络请求失败'],
+  ['Codex connection failed', 'Codex 连接失败'],
+]);
+
 /** Translates what Tavirn wrote itself; all else in the log is shown as it was written. */
 export function logEntryMessage(row: LogRecord, translate: (text: string) => string = (text) => text): string {
   const { message = '' } = row;
@@ -32,5 +41,7 @@ export function logEntryMessage(row: LogRecord, translate: (text: string) => str
       : translate(reasons.get(row.error) ?? '请求失败。');
     return fillPlaceholders(translate(stages.get(row.stage ?? '') ?? '连接 Tavirn 服务：{p0}'), [reason]);
   }
+  const word = words.get(message);
+  if (word) return translate(word);
   return knownTexts.value.has(message) || (ownWords && row.module === 'push') ? translate(message) : message;
 }

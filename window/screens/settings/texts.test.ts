@@ -14,6 +14,7 @@ test.each<[LogRecord, string]>([
   ],
   [{ message: '续租请求超时', stage: 'renew' }, '续租请求超时'],
   [{ message: '推送握手失败（HTTP 502）', module: 'push', error: 'push_http_502' }, 'Push handshake failed (HTTP 502)'],
+  [{ message: 'healthy', module: 'service', status: 'healthy' }, 'Running normally'],
   [{ message: '服务连接成功' }, 'Service connection successful'],
   [{ message: '连接 Ana 的说明' }, '连接 Ana 的说明'],
   [{}, ''],
