@@ -30,7 +30,7 @@ export const platformOptions = options('所有来源', platforms, eventPlatformN
 
 export const targetOptions: SelectOption[] = [
   { value: '', label: '所有去向' },
-  { value: 'openclaw', label: 'OpenClaw' },
+  { value: 'openclaw', label: 'Agent 对话' },
   { value: 'feishu', label: '飞书提醒' },
   { value: 'lark', label: 'Lark 提醒' },
 ];
