@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
+import { pushErrors } from '../../../app/lib/domain/reception/reception-state.js';
+import { localize } from '../translation.js';
 import { receiverProblem } from './receiver-problem.js';
 import { receivingBadge, receivingControl } from './receiving.js';
 
@@ -81,4 +83,11 @@ test.each<[string, object, object | null]>([
   const told = receiverProblem(status);
   if (problem) expect(told).toMatchObject(problem);
   else expect(told).toBeNull();
+});
+
+test('in English, too, the reason for another try stands in the middle of a sentence', () => {
+  const detail = (error: string) =>
+    receiverProblem({ ...running, pushState: 'degraded', pushHealth: { error } }, localize)!.detail;
+  expect(detail('')).toBe('Real-time push notifications are currently unavailable. Retrying automatically.');
+  expect(['push_http_429', ...pushErrors.keys()].map(detail).filter((text) => text.includes('..'))).toEqual([]);
 });

@@ -23,7 +23,7 @@ test.each<[LogRecord, string]>([
 });
 
 test.each([
-  [undefined, 'Service not available'],
+  [undefined, 'Not provided by the service'],
   [{ historySeconds: 86_400, historyItems: 100 }, '24 hours / 100 entries'],
   [{ historySeconds: 3600, historyItems: 1 }, '1 hour / 1 entry'],
   [{ historySeconds: 5400, historyItems: 0 }, '2 hours'],
