@@ -44,18 +44,35 @@ const withoutEntries = new Set([
   'app/lib/domain/sources/feishu/app-preset.ts',
 ]);
 
+const code = ['app', 'window']
+  .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name)))
+  .filter((file) => /\.(ts|vue)$/.test(file) && !/\.test\.ts$/.test(file))
+  .map((file) => ({ file, said: texts(script(file)).filter((text) => /\p{Script=Han}/u.test(text)) }));
+
 test('every Chinese text in the code has its English', () => {
-  const missing = ['app', 'window']
-    .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name)))
-    .filter((file) => !withoutEntries.has(file))
-    .filter((file) => /\.(ts|vue)$/.test(file) && !/\.test\.ts$/.test(file))
-    .flatMap((file) => texts(script(file)).map((text) => `${file}: ${text}`))
-    .filter((line) => {
-      const [file, text] = [line.slice(0, line.indexOf(': ')), line.slice(line.indexOf(': ') + 2)];
+  const missing = code
+    .filter(({ file }) => !withoutEntries.has(file))
+    .flatMap(({ file, said }) => {
       const known = isLoadedLater(file) ? english : start;
-      return /\p{Script=Han}/u.test(text) && !Object.hasOwn(known, text) && translate(text, known, 'en') === text;
+      const isMissing = (text: string) => !Object.hasOwn(known, text) && translate(text, known, 'en') === text;
+      return said.filter(isMissing).map((text) => `${file}: ${text}`);
     });
   expect(missing).toEqual([]);
+});
+
+test('every English text is that of something the code says', () => {
+  // Also finds a text by one with placeholders that fits it.
+  const said = Object.fromEntries(code.flatMap((file) => file.said.map((text) => [text, ''])));
+  const isSaid = (text: string) => translate(text, said, 'en') !== text || !/\p{Script=Han}/u.test(text);
+  const unused = Object.keys(english).filter(
+    (source) =>
+      !isSaid(source) &&
+      // Where something happened, and what.
+      !source.split(' · ').every(isSaid) &&
+      // What goes wrong with Lark is said of Feishu.
+      !isSaid(source.replace(/ ?Lark ?/g, '飞书')),
+  );
+  expect(unused).toEqual([]);
 });
 
 /** A component's template counts as the code it compiles to. */
