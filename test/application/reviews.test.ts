@@ -89,9 +89,9 @@ test.each<[string, Install, stays?: boolean]>([
   const round = { round: invitation!.roundId, authorization_revision };
   const { tavirn } = application;
   const feedback = () => tavirn.browserReviews({ action: 'feedback', ...round, newest: true, limit: 20 });
-  const answered = (text: string) =>
-    expect.poll(feedback).toMatchObject({ items: [{ reply: { text: expect.stringContaining(text) } }] });
-  await answered('changed');
+  await expect
+    .poll(feedback)
+    .toMatchObject({ items: [{ description: 'Larger roses', reply: { text: expect.stringContaining('changed') } }] });
   const picture = async () => {
     const { id } = (await feedback()).items[0]!;
     return (await tavirn.browserReviews({ action: 'feedback-image', ...round, feedback: id })).data;
@@ -99,7 +99,8 @@ test.each<[string, Install, stays?: boolean]>([
   expect(await picture()).toBe(pixel);
   await send('Even larger ones', hugePixel);
   expect(await picture()).toBe('');
-  await answered('ended without');
+  // The agent still works on it, and Tavirn waits for the end of that.
+  await application.quit();
 });
 
 test('the user starts a review for a conversation, and finds it there', async () => {

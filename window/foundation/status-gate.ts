@@ -59,8 +59,7 @@ export function createStatusGate(deps: Deps) {
 /** What they failed of is over once OpenClaw works again, whoever has mended it. */
 const openClawCommands = ['detect', 'agentCheck', 'integration'];
 
-const openClawWorks = (status: Partial<FullStatus>) =>
-  integrationReady(status) && !status.integrationOperation?.error;
+const openClawWorks = (status: Partial<FullStatus>) => integrationReady(status) && !status.integrationOperation?.error;
 
 /** Changes only what has changed, so that the rest of the page stands as it is. */
 function renew(known: Record<string, unknown>, record: Record<string, unknown>) {

@@ -32,28 +32,31 @@ test.each(['', '[]', '{"ok":true}'])('%j is no section', async (stdout) => {
   await expect(reading).rejects.toThrow('openclaw_permissions_response_invalid');
 });
 
-test.each<Release>(['2026.4.24', '2026.7.35', '2026.9.6'])('rewrites the load paths of OpenClaw %s', async (release) => {
-  const openclaw = await startOpenClaw({ release });
-  const host = { agent: openclaw.launcher, exec: runCommand, env: process.env };
-  expect(await readOpenClawPlugins({ ...host, allowUnset: true })).toEqual({});
-  await expect(readOpenClawPlugins(host)).rejects.toThrow('openclaw_plugin_configuration_missing');
+test.each<Release>(['2026.4.24', '2026.7.35', '2026.9.6'])(
+  'rewrites the load paths of OpenClaw %s',
+  async (release) => {
+    const openclaw = await startOpenClaw({ release });
+    const host = { agent: openclaw.launcher, exec: runCommand, env: process.env };
+    expect(await readOpenClawPlugins({ ...host, allowUnset: true })).toEqual({});
+    await expect(readOpenClawPlugins(host)).rejects.toThrow('openclaw_plugin_configuration_missing');
 
-  await runCommand(openclaw.launcher, ['config', 'set', 'plugins.load.paths', '["/a","/b"]'], {
-    env: process.env,
-    timeout: 10_000,
-    maxOutput: 10_000,
-  });
-  const replace = (previous: string[], next: string[], assertCurrent = () => {}) =>
-    replacePluginLoadPaths({ ...host, previous, next, assertCurrent });
-  await expect(replace(['/other'], ['/b'])).rejects.toThrow('openclaw_qa_paths_changed');
-  const gone = () => {
-    throw new Error('gone');
-  };
-  await expect(replace(['/a', '/b'], ['/b'], gone)).rejects.toThrow('gone');
-  expect((await readOpenClawPlugins(host)).load?.paths).toEqual(['/a', '/b']);
+    await runCommand(openclaw.launcher, ['config', 'set', 'plugins.load.paths', '["/a","/b"]'], {
+      env: process.env,
+      timeout: 10_000,
+      maxOutput: 10_000,
+    });
+    const replace = (previous: string[], next: string[], assertCurrent = () => {}) =>
+      replacePluginLoadPaths({ ...host, previous, next, assertCurrent });
+    await expect(replace(['/other'], ['/b'])).rejects.toThrow('openclaw_qa_paths_changed');
+    const gone = () => {
+      throw new Error('gone');
+    };
+    await expect(replace(['/a', '/b'], ['/b'], gone)).rejects.toThrow('gone');
+    expect((await readOpenClawPlugins(host)).load?.paths).toEqual(['/a', '/b']);
 
-  // The answer is lost, not the write.
-  const write = release === '2026.9.6' ? 'config set' : 'gateway call config.patch';
-  await openclaw.fail({ command: write, exit: 1 });
-  expect(await replace(['/a', '/b'], ['/b'])).toEqual({ load: { paths: ['/b'] } });
-});
+    // The answer is lost, not the write.
+    const write = release === '2026.9.6' ? 'config set' : 'gateway call config.patch';
+    await openclaw.fail({ command: write, exit: 1 });
+    expect(await replace(['/a', '/b'], ['/b'])).toEqual({ load: { paths: ['/b'] } });
+  },
+);
