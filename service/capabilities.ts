@@ -1,3 +1,4 @@
+import { agents } from '../app/lib/domain/runtimes/agents.js';
 import type { Routes } from './http.js';
 import type { ServiceData, Store } from './store.js';
 
@@ -31,7 +32,7 @@ const offered = {
   browserReviewVersion: 1,
   localReviewVersion: 1,
   runtimeRoutingVersion: 1,
-  runtimes: ['openclaw', 'claude-code', 'codex', 'hermes', 'deepseek-harness', 'opencode'],
+  runtimes: ['openclaw', ...Object.keys(agents)],
   gitlabReferenceVersion: 1,
   feishuReferenceVersion: 1,
   larkReferenceVersion: 1,
