@@ -268,3 +268,17 @@ test('a plugin that OpenClaw has not loaded yet starts no check', async () => {
   expect(asked('start-connection-check')).toHaveLength(1);
   expect(dialog()).toContain('OpenClaw is working on something');
 });
+
+test('the list that an installation has refused comes once it is over', async () => {
+  const { wrapper, store, answerWith } = await connections('openclaw', ({ action }) =>
+    action === 'list' ? fail('connection_operation_in_progress') : undefined,
+  );
+  expect(wrapper.text()).toContain('Retry');
+  const operation = { kind: 'install', stage: 'complete', revision: 1, startedAt: 0, stageStartedAt: 0 } as const;
+  store.state.status = { ...store.state.status, integrationOperation: { ...operation, running: true } };
+  await flushPromises();
+  answerWith(() => undefined);
+  store.state.status = { ...store.state.status, integrationOperation: { ...operation, running: false } };
+  await flushPromises();
+  expect(wrapper.text()).toContain('1 connection');
+});

@@ -60,8 +60,10 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
   watch(() => {
     // The computer's own connections may have changed without a word in the status.
     if (runtime !== 'openclaw') return [state.statusReads, state.status.runtimes];
-    const { integration, openClawPaused } = state.status;
+    const { integration, integrationOperation, openClawPaused } = state.status;
     return JSON.stringify([
+      // It refuses the reads that it overtakes.
+      integrationOperation?.running,
       integration?.installed,
       integration?.connectionRemoved,
       integration?.connectionName,
