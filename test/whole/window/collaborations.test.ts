@@ -23,3 +23,22 @@ test.for(['theme=light&locale=en', 'theme=dark&locale=en'])('collaborations brea
     await page.getByLabel('Collab sites').fill('garden.example');
   });
 });
+
+test('a name that was emptied gives way to the next one', async () => {
+  const { page } = await built().open('state=home&locale=en');
+  await page.getByRole('button', { name: 'Relationships', exact: true }).click();
+  await page.evaluate(() => (window as any).scripted.offer({ browserReviewVersion: 1 }));
+  await page.getByRole('button', { name: 'Refresh status' }).click();
+  await page.getByRole('button', { name: 'Start Collab' }).first().click();
+  await page.getByLabel('Collab sites').fill('garden.example');
+  const name = page.getByLabel('Name');
+  await name.fill('Tulips');
+  for (const typed of ['Roses', 'Irises']) {
+    await name.press('ControlOrMeta+A');
+    await page.keyboard.press('Delete');
+    expect(await name.inputValue()).toContain('-garden.example');
+    await page.keyboard.type(typed);
+    expect(await name.inputValue()).toBe(typed);
+  }
+  await page.close();
+});
