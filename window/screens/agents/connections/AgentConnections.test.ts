@@ -98,9 +98,7 @@ test('a prompt that was left open is still there; one that failed is made anew',
 });
 
 test('a connection that is deleted takes no other one’s check with it', async () => {
-  const { wrapper, open, press, asked } = await connections();
-  await wrapper.find('[role=switch]').trigger('click');
-  await flushPromises();
+  const { open, press, asked } = await connections();
   await open(1);
   await press('Copy prompt');
   await press('Close Details');
@@ -111,7 +109,7 @@ test('a connection that is deleted takes no other one’s check with it', async 
   await open(0);
   const before = asked('connection-check-status').length;
   await vi.advanceTimersByTimeAsync(1500);
-  expect([asked('start-connection-check').length, asked('connection-check-status').length > before]).toEqual([1, true]);
+  expect([asked('start-connection-check').length, asked('connection-check-status').length > before]).toEqual([2, true]);
 });
 
 async function rename(name: string) {
@@ -274,7 +272,14 @@ test('the list that an installation has refused comes once it is over', async ()
     action === 'list' ? fail('connection_operation_in_progress') : undefined,
   );
   expect(wrapper.text()).toContain('Retry');
-  const operation = { kind: 'install', stage: 'complete', revision: 1, startedAt: 0, stageStartedAt: 0 } as const;
+  const operation = {
+    kind: 'install',
+    stage: 'complete',
+    binding: '',
+    revision: 1,
+    startedAt: 0,
+    stageStartedAt: 0,
+  } as const;
   store.state.status = { ...store.state.status, integrationOperation: { ...operation, running: true } };
   await flushPromises();
   answerWith(() => undefined);

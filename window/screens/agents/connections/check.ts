@@ -2,10 +2,10 @@ import type { CheckStatus, StartedCheck } from '../../../../app/lib/contracts/ru
 import { errorCode } from '../../../foundation/errors.js';
 import { connectionError } from './names.js';
 
-/** The one that runs, or ran last. */
-export type Check = Omit<StartedCheck, 'status'> & CheckStatus & { connectionId: string };
+export type Check = Omit<StartedCheck, 'status'> & CheckStatus & { connectionId: string; readyBefore: boolean };
 
 export interface CheckState {
+  /** The one that runs, or ran last. */
   check: Check | null;
   /** Nobody can answer before the prompt was copied. */
   copied: boolean;
@@ -16,7 +16,7 @@ export interface CheckState {
 }
 
 export type CheckEvent =
-  | { type: 'starting' | 'copied' | 'passed' | 'expired' | 'dropped' | 'opened' }
+  | { type: 'starting' | 'copied' | 'passed' | 'expired' | 'opened' }
   | { type: 'started'; check: Check }
   | { type: 'answered'; answer: CheckStatus }
   | { type: 'failed' | 'start-failed' | 'check-failed'; error: unknown };
@@ -56,8 +56,6 @@ export function checkStep(state: CheckState, event: CheckEvent): CheckState {
       return became('error', connectionError(event.error));
     case 'failed':
       return { ...state, error: connectionError(event.error) };
-    case 'dropped':
-      return { ...noCheck, error: state.error };
   }
 }
 

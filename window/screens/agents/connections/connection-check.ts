@@ -1,10 +1,10 @@
-import { computed, onMounted, onUnmounted, shallowRef, watch, type ComputedRef } from 'vue';
+import { computed, onMounted, onUnmounted, shallowReactive, watch, type ComputedRef } from 'vue';
 import type {
   ConnectionAction,
   ConnectionAnswers,
   ConnectionRow,
 } from '../../../../app/lib/contracts/runtimes/connections.js';
-import { checkStep, noCheck, type CheckEvent } from './check.js';
+import { checkStep, noCheck, type CheckEvent, type CheckState } from './check.js';
 
 interface Deps {
   ask<Action extends ConnectionAction>(action: Action, fields: object): Promise<ConnectionAnswers[Action]>;
@@ -15,14 +15,13 @@ interface Deps {
 
 const askEvery = 1500;
 
-/** Runs the check of the connection in the drawer. One at a time is kept, also while the drawer is closed. */
+/** Runs the check of the connection in the drawer. Those of the others wait: their prompts may be on their way. */
 export function useConnectionCheck({ ask, connection, readList }: Deps) {
-  const state = shallowRef(noCheck);
-  const send = (event: CheckEvent) => void (state.value = checkStep(state.value, event));
-  const current = computed(() => {
-    const { check } = state.value;
-    return check?.connectionId === connection.value?.connectionId ? check : null;
-  });
+  const states = shallowReactive(new Map<string, CheckState>());
+  const shown = () => connection.value?.connectionId ?? '';
+  const state = computed(() => states.get(shown()) ?? noCheck);
+  const send = (event: CheckEvent) => void states.set(shown(), checkStep(state.value, event));
+  const current = computed(() => state.value.check);
   const pending = computed(() => current.value?.status === 'pending');
 
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -30,7 +29,6 @@ export function useConnectionCheck({ ask, connection, readList }: Deps) {
   let gone = false;
   /** Changes whenever the drawer turns to something else; what was asked before doesn't count then. */
   let turn = 0;
-  let readyBefore = false;
 
   const mayAsk = () => state.value.copied && !asking && document.visibilityState === 'visible';
 
@@ -50,11 +48,11 @@ export function useConnectionCheck({ ask, connection, readList }: Deps) {
   /** The agent may have answered while nobody looked. */
   async function expire() {
     const own = turn;
-    const { connectionId } = current.value!;
+    const { readyBefore } = current.value!;
     if (state.value.copied && !readyBefore) await readList().catch(() => {});
     if (gone || own !== turn || !pending.value) return;
     const passed = state.value.copied && !readyBefore && connection.value?.ready;
-    send({ type: passed && connection.value?.connectionId === connectionId ? 'passed' : 'expired' });
+    send({ type: passed ? 'passed' : 'expired' });
   }
 
   async function askStatus() {
@@ -89,8 +87,7 @@ export function useConnectionCheck({ ask, connection, readList }: Deps) {
       const { connectionId, ready } = row;
       const answer = await ask('start-connection-check', { connectionId });
       if (own !== turn) return;
-      readyBefore = ready;
-      send({ type: 'started', check: { ...answer, connectionId } });
+      send({ type: 'started', check: { ...answer, connectionId, readyBefore: ready } });
       schedule();
     } catch (error) {
       if (own === turn) send({ type: 'start-failed', error });
@@ -128,10 +125,9 @@ export function useConnectionCheck({ ask, connection, readList }: Deps) {
       if (pending.value) schedule();
       else if (current.value?.status !== 'ok') void start();
     },
-    /** Another connection may be the one whose check still runs. */
     drop(id: string) {
       leave();
-      if (state.value.check?.connectionId === id) send({ type: 'dropped' });
+      states.delete(id);
     },
   };
 }
