@@ -37,12 +37,19 @@ async function load({ version = 1, answers = {} }: { version?: number; answers?:
   const log: string[] = [];
   const hooks: Record<string, any> = {};
   const tools: Record<string, any> = {};
-  entry.register({
-    logger: { info: (line: string) => log.push(line), warn: (line: string) => log.push(`! ${line}`) },
-    on: (event: string, handler: unknown) => (hooks[event] = handler),
-    registerTool: (factory: unknown, { name }: { name: string }) => (tools[name] = factory),
-  });
+  const register = () =>
+    entry.register({
+      logger: { info: (line: string) => log.push(line), warn: (line: string) => log.push(`! ${line}`) },
+      on: (event: string, handler: unknown) => (hooks[event] = handler),
+      registerTool: (factory: unknown, { name }: { name: string }) => (tools[name] = factory),
+    });
+  register();
   return {
+    /** As hosts do that keep the code, after another installation. */
+    registerFor(installationId: string) {
+      writeFileSync(join(plugin, 'connection.json'), JSON.stringify({ ...connection, installationId }));
+      register();
+    },
     log,
     seen,
     hooks,
@@ -128,6 +135,20 @@ test('adds the rules to a prompt, and never keeps it from being built', async ()
   policy = () => new Promise(() => {});
   expect(await prompt()).toBeUndefined();
   await expect.poll(() => reports().slice(1)).toMatchObject([{ event: 'hook_failed', error: 'tavirn_policy_timeout' }]);
+});
+
+test('says that it runs only in a gateway that has started, and only for the code of this installation', async () => {
+  const { reports, hooks, prompt, registerFor } = await load();
+  await expect.poll(reports).toHaveLength(1);
+  expect(reports()[0]).not.toHaveProperty('running');
+  hooks.gateway_start();
+  await expect.poll(reports).toHaveLength(2);
+  expect(reports()[1]).toMatchObject({ event: 'loaded', running: true, installationId: 'i1' });
+
+  registerFor('i2');
+  hooks.gateway_start();
+  await prompt();
+  expect(reports().filter(({ running }) => running)).toHaveLength(1);
 });
 
 test('stays inert with a connection file that it does not know', async () => {

@@ -43,10 +43,15 @@ export function createPlugins(state: string, host: Host) {
     return { plugin, tools: first.loaded, generation: ++generations, ...conversation(child) };
   }
 
+  async function publish(id: string, copy: Copy) {
+    copies.set(id, copy);
+    await copy.call({ hook: 'gateway_start', context: {} });
+  }
+
   async function loadAll() {
     const configuration = readConfiguration(state);
     for (const plugin of linkedPlugins(configuration).filter(({ id }) => mayRun(configuration, id))) {
-      if (!copies.has(plugin.id)) copies.set(plugin.id, await load(plugin));
+      if (!copies.has(plugin.id)) await publish(plugin.id, await load(plugin));
     }
   }
 
@@ -62,7 +67,7 @@ export function createPlugins(state: string, host: Host) {
         await next.stop();
         throw new Error(`Work of plugin "${id}" did not settle.`);
       }
-      copies.set(id, next);
+      await publish(id, next);
     })();
     replaced = replacement.catch(() => {});
     await replacement;

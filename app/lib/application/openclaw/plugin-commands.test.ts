@@ -98,18 +98,15 @@ test('hears the current installation of the current account only', async () => {
 });
 
 test.for([
-  ['proves a reload that failed', { reloadRequired: true, reloadIssue: 'openclaw_plugin_reload_failed' }, 1],
-  [
-    'proves nothing where the old code may say so',
-    { reloadRequired: true, reloadIssue: 'openclaw_plugin_reload_unsupported' },
-    0,
-  ],
+  ['activates a copy that waited for it', { reloadRequired: true }, 1],
   ['leaves an installation to be completed', { reloadRequired: true, installPersisted: true, enabled: false }, 0],
   ['changes nothing otherwise', {}, 0],
-] as const)('a plugin that says it was loaded %s', async ([, state, times]) => {
+] as const)('a plugin that runs %s', async ([, state, times]) => {
   const { dispatch, activate } = begin({ integration: { installed: true, installationId: 'i1', ...state } });
   await dispatch('/plugin-diagnostics', { ...envelope, event: 'hook_failed' });
   await dispatch('/plugin-diagnostics', { ...envelope, event: 'loaded' });
+  expect(activate).not.toHaveBeenCalled();
+  await dispatch('/plugin-diagnostics', { ...envelope, event: 'loaded', running: true });
   expect(activate).toHaveBeenCalledTimes(times);
 });
 

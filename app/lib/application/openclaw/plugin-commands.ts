@@ -1,7 +1,7 @@
 import type { AccountContext } from '../../contracts/account.js';
 import { Failure } from '../../contracts/failure.js';
 import type { OperationCoordinator } from '../../contracts/operations.js';
-import type { Frozen, IntegrationRecord, Manifest, ProfileView } from '../../contracts/profile.js';
+import type { Manifest, ProfileView } from '../../contracts/profile.js';
 import type { WorkContext } from '../../data-contracts/index.js';
 import { isRecord } from '../../domain/json.js';
 import { awaitsPlugin } from '../../domain/openclaw/integration.js';
@@ -126,10 +126,10 @@ export function createPluginCommands(deps: Dependencies) {
 
     if (endpoint === '/plugin-diagnostics') {
       if (!current) throw new Failure('openclaw_plugin_reload_required');
-      const { event, action, error, diagnosticsVersion } = body;
+      const { event, action, error, diagnosticsVersion, running } = body;
       if (!['loaded', 'hook_failed', 'tool_rejected'].includes(event)) throw new Failure('invalid_plugin_diagnostic');
       deps.record(context, event, { action, error, diagnosticsVersion });
-      if (event === 'loaded' && provesReload(owner.integration!)) {
+      if (event === 'loaded' && running === true && awaitsPlugin(owner.integration!)) {
         await deps.activate(context, body.installationId);
         deps.changed();
       }
@@ -203,13 +203,6 @@ export function createPluginCommands(deps: Dependencies) {
 
 const manifestOf = (runtimes: ProfileView['runtimes'], id: unknown): Manifest | undefined =>
   runtimes && typeof id === 'string' && Object.hasOwn(runtimes, id) ? runtimes[id] : undefined;
-
-/**
- * Releases that can't reload plugins keep the old code after any change of their configuration, and it takes the new
- * copy's id. Some load plugins for their commands too. There it proves nothing.
- */
-const provesReload = (integration: Frozen<IntegrationRecord>) =>
-  awaitsPlugin(integration) && integration.reloadIssue !== 'openclaw_plugin_reload_unsupported';
 
 const isFor = (owner: PluginContext['owner'], { expectedService, expectedSpace }: Body) =>
   expectedService === owner.baseURL && expectedSpace === owner.spaceId;
