@@ -303,10 +303,12 @@ test('a stop ends the start that is under way, and a refusal that passes is no f
   expect(await ticked()).toBe(true);
 });
 
+const changing = 'connection_operation_in_progress';
 const fullDisk = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
 
 test.each([
   ['an agent', new Failure('available_agent_required'), 'available_agent_required', 'available_agent_required'],
+  ['a change of one', new Failure(changing), changing, changing],
   ['room on the disk', fullDisk, 'ENOSPC: no space left on device', 'receiver_start_failed'],
 ])('a start of its own waits for %s, a start by the user says that there is none', async (_name, error, name, said) => {
   const { receiver, deps, world, clock, ticked } = scene();

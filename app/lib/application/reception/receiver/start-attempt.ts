@@ -6,9 +6,12 @@ import { receptionRetryDelay, retryableServiceError } from '../../../domain/rece
 import type { ReceiverCore } from './receiver-state.js';
 import type { Attempt } from './start-gates.js';
 
-/** What keeps a start of its own waiting on this computer, or nothing. At the start of a session no agent may be open yet. */
+/** At the start of a session no agent may be open yet, and news of an agent overtakes whoever just looks at it. */
+const awaited = ['available_agent_required', 'connection_operation_in_progress'];
+
+/** What keeps a start of its own waiting on this computer, or nothing. */
 function obstacleOf(error: unknown): string | undefined {
-  if (codeOf(error) === 'available_agent_required') return codeOf(error);
+  if (awaited.includes(codeOf(error))) return codeOf(error);
   const isFull = /^(ENOSPC|EDQUOT|SQLITE_FULL|SQLITE_IOERR)/.test(systemCode(error) ?? '');
   // Behind a comma stands the file.
   return isFull ? codeOf(error).split(',')[0] : undefined;
