@@ -5,6 +5,8 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { localService } from '../support/account.js';
+import { installDsh } from '../support/agents/agents.js';
+import { agentsIn } from '../support/agents/application.js';
 import { startScriptedDesktop } from '../support/desktop.js';
 import { allEnded, openApplication, startProgram, type OpenApplication } from '../support/real-application.js';
 import { temporaryFolder } from '../support/temporary.js';
@@ -38,7 +40,9 @@ async function agreeInBrowser(address: string) {
 test.runIf(process.platform === 'linux')('from the first start to the last quit', async () => {
   const { environment, run } = await desktop();
   const { address: service, control } = await localService();
-  const place = { environment, folder: temporaryFolder(), service };
+  const home = temporaryFolder();
+  await installDsh({ home });
+  const place = { environment: { ...environment, ...agentsIn(home) }, folder: temporaryFolder(), service };
 
   const first = await openApplication(place);
   await first.press('Log in to Tavirn');
@@ -49,6 +53,11 @@ test.runIf(process.platform === 'linux')('from the first start to the last quit'
   expect(await first.ask('feishuSetup', { action: 'begin' })).toMatchObject({
     qr: expect.stringContaining('image/png'),
   });
+  // So is the one that understands this agent's settings.
+  const harness = (action: string, fields = {}) =>
+    first.ask('api', '/api/v1/runtimes', { runtime: 'deepseek-harness', action, ...fields });
+  const [found] = (await harness('scan')) as { id: string }[];
+  expect(await harness('add', { candidateId: found!.id })).toHaveProperty('connectionId');
 
   // The computer wakes up, and the service has something to say.
   await first.window.run('window.heard = []; tavirn.onChanged(({ type }) => heard.push(type));');

@@ -13,7 +13,9 @@ const inlineRow = '{ insert: [{ id: tavirn-origin, name: ./plugins/tavirn-origin
 const unclear = () => new Failure('dsh_patches_unclear');
 
 async function read(text: string) {
-  const { isScalar, isSeq, parseDocument, visit } = await import('yaml');
+  // The built application has no other member of it.
+  const { default: yaml } = await import('yaml');
+  const { isScalar, isSeq, parseDocument, visit } = yaml;
   const document = parseDocument(text, { merge: true });
   const { contents, errors } = document;
   const list = isSeq(contents) ? contents : null;
