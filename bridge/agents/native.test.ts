@@ -11,9 +11,9 @@ import { temporaryFolder } from '../../test/support/temporary.js';
 const driver = (folder: string) => `
   const { appendFileSync, existsSync, readFileSync, writeFileSync } = require('node:fs');
   const [command, manifest] = process.argv.slice(2);
-  const { reference, message, context } = JSON.parse(readFileSync(0, 'utf8'));
+  const { reference, message, context, known } = JSON.parse(readFileSync(0, 'utf8'));
   const file = '${folder}/' + reference;
-  appendFileSync('${folder}/calls', command + '\\n');
+  appendFileSync('${folder}/calls', [command, known].join(' ').trim() + '\\n');
   const say = (answer) => console.log(JSON.stringify(answer));
   if (command === 'check') say({ status: 'ready' });
   else if (command === 'observe' && !existsSync(file)) say({ status: 'unknown' });
@@ -48,13 +48,14 @@ test('a native runtime gets the feedback once, may ask its user, and is found ag
   const second = account.launch({}, binary);
   // An unanswered question doesn't keep anybody from quitting.
   await expect.poll(() => second.lines).toContainEqual(expect.objectContaining({ status: 'execution_enqueued' }));
+  const calls = () => readFileSync(join(folder, 'calls'), 'utf8').split('\n');
+  await expect.poll(calls).toContain('observe runtime_waiting_user');
   await second.drain();
   say({ status: 'ok' });
   account.launch({}, binary);
   await expect.poll(result).toMatchObject({ action: 'uncertain', error: 'reply_outcome_unknown' });
 
-  const calls = readFileSync(join(folder, 'calls'), 'utf8').split('\n');
-  expect(calls.filter((call) => call === 'send')).toHaveLength(1);
+  expect(calls().filter((call) => call === 'send')).toHaveLength(1);
   const { manifest, environment, context } = JSON.parse(readFileSync(join(folder, approval!.batch_id!), 'utf8'));
   expect({ manifest, context }).toEqual({ manifest: '/manifest.json', context: work_context });
   expect(environment).toMatchObject({ DESKTOP_RUN_SCRIPT: '1' });

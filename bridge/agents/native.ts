@@ -24,11 +24,12 @@ export function createNativeAgent({ node, helper, environment, manifests, timeou
   async function ask(
     command: DriverCommand,
     { batch = '', target, message = '' }: Partial<Pick<Order, 'batch' | 'target' | 'message'>>,
+    known?: string,
   ): Promise<DriverAnswer> {
     const context = target?.work_context;
     const manifest = manifests[context?.instanceId ?? ''];
     if (!context || !manifest) throw new Failure('agent_access_paused');
-    const input: DriverInput = { context, reference: batch, message };
+    const input: DriverInput = { context, reference: batch, message, known };
     return call([helper, command, manifest], JSON.stringify(input), limits[command]);
   }
 
@@ -63,10 +64,10 @@ export function createNativeAgent({ node, helper, environment, manifests, timeou
   }
 
   /** What became of it, however often the driver has to be asked. */
-  async function observe(order: Order, isLate: () => boolean): Promise<DriverAnswer> {
+  async function observe(order: Order, isLate: () => boolean, known?: string): Promise<DriverAnswer> {
     for (let pause = 1000; ; pause = Math.min(60_000, pause * 2)) {
       try {
-        return await ask('observe', order);
+        return await ask('observe', order, known);
       } catch {
         if (isLate()) return { status: 'error', error: 'execution_outcome_unknown' };
         await wait(pause);
@@ -87,7 +88,7 @@ export function createNativeAgent({ node, helper, environment, manifests, timeou
       waits(answer.error ?? '');
       // A driver that answers at once mustn't keep the computer busy.
       await wait(500);
-      answer = await observe(order, isLate);
+      answer = await observe(order, isLate, answer.error);
     }
     const { status, error = 'execution_outcome_unknown', failure_cause, permission_tools } = answer;
     if (status === 'ok') return { kind: 'done' };

@@ -42,6 +42,9 @@ test('tells when Codex waits for its user, and when it lost a message with its a
   expect(await state(delivery)).toBe('runtime_busy');
   await agree();
   await expect.poll(() => driver.send(manifest, delivery)).toEqual({ status: 'pending' });
+  // Whoever has heard of the question only hears of the answer now, however patient they are.
+  const patient = createRuntimeDriver({ environment: () => ({}), now: () => 0, wait: pause });
+  expect(await patient.observe(manifest, { ...delivery, known: news.error })).toEqual({ status: 'pending' });
 
   await codex.stopAppServer({ abruptly: true });
   // Asking brings up another one, which has nothing open.

@@ -88,14 +88,12 @@ export function createRuntimeDriver(needs: RoadNeeds) {
     return answerOf(await look(manifest, input), now());
   }
 
-  /** Waits for the end, or for a change on the way there. */
+  /** Waits for the end, or for something on the way there that isn't known. */
   async function observe(manifest: Manifest, input: DriverInput): Promise<DriverAnswer> {
-    const first = await look(manifest, input);
-    // Somebody should hear soon that the agent waits for them.
-    const until = now() + (first?.phase === 'waiting_user' ? observation / 3 : observation);
-    for (let record = first; ; record = await look(manifest, input)) {
-      const answer = answerOf(record, now());
-      if (answer.status !== 'pending' || record?.phase !== first?.phase || now() >= until) return answer;
+    const until = now() + observation;
+    for (;;) {
+      const answer = answerOf(await look(manifest, input), now());
+      if (answer.status !== 'pending' || answer.error !== input.known || now() >= until) return answer;
       await wait(250);
     }
   }
@@ -110,7 +108,9 @@ export function createRuntimeDriver(needs: RoadNeeds) {
       const input = { context, reference: sha256(`test:${id}`), message };
       const until = now() + testLimit;
       let answer = await send(manifest, input);
-      while (answer.status === 'pending' && now() < until) answer = await observe(manifest, input);
+      while (answer.status === 'pending' && now() < until) {
+        answer = await observe(manifest, { ...input, known: answer.error });
+      }
       return answer.status === 'pending' ? { status: 'unknown', error: 'execution_outcome_unknown' } : answer;
     },
   };
