@@ -15,6 +15,7 @@ import { executionFile } from '../protocol/executions.js';
 import { changePrivate, readPrivate } from '../protocol/private-files.js';
 import { birthOf } from '../protocol/processes.js';
 import { claudeDesktop } from './desktop.js';
+import { followOpened } from './running.js';
 
 /** A conversation that has said something, and deliveries into it. */
 async function begin({ desktop = false, open = false, settings = {}, script = [] as Scenario[] } = {}) {
@@ -132,6 +133,13 @@ test('a terminal waits for its user until they have agreed, however long the tur
   await conversation.say('');
   await expect.poll(() => send('a')).toEqual({ status: 'pending' });
   process.kill(conversation.pid, 'SIGKILL');
+});
+
+test('a terminal at rest begins no turn, though the clock was set back since', async () => {
+  const { claude, conversation, context, manifest } = await begin({ open: true });
+  const file = join(claude.files.sessions, `${conversation.pid}.json`);
+  await change(file, (running: object | undefined) => ({ ...running, statusUpdatedAt: Date.now() + 3_600_000 }));
+  expect(await followOpened(manifest, { phase: 'queued', context } as ExecutionRecord)).toBeUndefined();
 });
 
 test('no file that somebody names in a message goes before the model', async () => {

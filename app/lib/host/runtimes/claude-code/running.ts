@@ -89,6 +89,6 @@ const settled = 2000;
 export async function followOpened(manifest: Manifest, record: ExecutionRecord): Promise<ExecutionRecord | undefined> {
   if (record.phase !== 'queued') return undefined;
   const opened = await findOpened(manifest, await findConversation(manifest, record.context));
-  if (!opened || (opened.state === 'free' && Date.now() - opened.since > settled)) return undefined;
+  if (!opened || (opened.state === 'free' && Math.abs(Date.now() - opened.since) > settled)) return undefined;
   return { ...record, phase: opened.state === 'waiting' ? 'waiting_user' : 'running' };
 }
