@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
 import { canonicalText } from '../../domain/facts.js';
-import { createSerialQueue } from '../../domain/serial-queue.js';
+import { createSerialQueue, type SerialQueue } from '../../domain/serial-queue.js';
 import { createPace } from '../../host/pace.js';
 import { deleteHistory } from './clear-thread.js';
 import { storeJob, type Job } from './coordination.js';
@@ -20,8 +20,14 @@ interface ClearJob extends Job {
 
 type Progress = Pick<GateOptions, 'onProgress'>;
 
-/** One at a time: a second one would also clear what is stored as soon as the first is through. */
-const clearings = createSerialQueue();
+const clearings = new Map<string, SerialQueue>();
+
+/** One at a time for each account: a second one would also clear what is stored as soon as the first is through. */
+function inTurn(statePath: string, clear: () => Promise<void>): Promise<void> {
+  const queue = clearings.get(statePath) ?? createSerialQueue();
+  clearings.set(statePath, queue);
+  return queue.add(clear);
+}
 
 /**
  * Removes the device's stored events for good, while everything else goes on.
@@ -35,12 +41,12 @@ export async function clearStoredHistory(statePath: string, device: string, prog
     storeJob(control, planned);
     return planned;
   });
-  await clearings.add(() => carryOut(statePath, job, progress));
+  await inTurn(statePath, () => carryOut(statePath, job, progress));
 }
 
 /** To be called before anything new is stored: it would be cleared as well. */
 export const finishClearings = (statePath: string): Promise<void> =>
-  clearings.add(async () => {
+  inTurn(statePath, async () => {
     for (const job of unfinishedClearings(statePath)) await carryOut(statePath, job);
   });
 

@@ -266,6 +266,13 @@ test('what is stored after a clearing stays, although somebody else was about to
   expect(readDomain(statePath, 'events', 'events', device)).toHaveLength(1);
 });
 
+test('while one account is cleared, another one needn’t wait', async () => {
+  const phases: string[] = [];
+  const onProgress = ({ phase }: { phase: string }) => void phases.push(phase);
+  await Promise.all([filledStore(), filledStore()].map((path) => clearStoredHistory(path, device, { onProgress })));
+  expect(phases.slice(0, 2)).toEqual(['planned', 'planned']);
+});
+
 test('every account with stores is checked, nothing else below "spaces"', () => {
   const root = temporaryFolder();
   const failures: unknown[] = [];
