@@ -1,4 +1,4 @@
-import { chmodSync, chownSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -36,7 +36,7 @@ asRoot.each([
 ])('only a socket that nobody else can exchange counts: one %s', async (_place, owner, mode, socketOwner, found) => {
   const asked = vi.spyOn(process, 'getuid').mockReturnValue(user);
   onTestFinished(() => asked.mockRestore());
-  const folder = temporaryFolder();
+  const folder = realpathSync(temporaryFolder());
   const socket = join(folder, 'a.sock');
   await listen(socket);
   chownSync(socket, socketOwner, socketOwner);
@@ -46,7 +46,7 @@ asRoot.each([
 });
 
 test('a link leads to its socket, unless somebody could exchange a folder on the way', async () => {
-  const folder = temporaryFolder();
+  const folder = realpathSync(temporaryFolder());
   const socket = join(folder, 'inner', 'a.sock');
   mkdirSync(join(folder, 'inner'));
   await listen(socket);
