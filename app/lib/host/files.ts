@@ -101,7 +101,7 @@ export const setAside = (file: string) => unlessMissing(rename(file, asideName(f
  * Whether a file was read, and is no JSON. Earlier versions wrote some without flushing them: after a power cut they
  * are empty, or full of zeros.
  */
-export const isDamage = (error: unknown): boolean =>
+const isDamage = (error: unknown): boolean =>
   error instanceof SyntaxError || (error instanceof Error && error.cause instanceof SyntaxError);
 
 /** Null in place of such a failure: for what can be done without, or is written by somebody else. */

@@ -14,7 +14,7 @@ export interface DriverInput {
   /** The batch id. Sending it again never starts a second run. */
   reference: string;
   message: string;
-  /** The `error` of the latest answer, "pending" as well. An observation ends as soon as there is other news. */
+  /** The `error` that the latest answer had. An observation ends as soon as there is other news. */
   known?: string;
 }
 

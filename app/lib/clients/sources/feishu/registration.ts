@@ -29,7 +29,7 @@ const isOurs = ({ version, provider = 'feishu' }: Pending, brand: DocumentProvid
   version === versions[brand] && provider === brand;
 
 /** Makes an app for the user: a program asks for a code, the user says yes to it on the platform. */
-export function createRegistrationClient(fetcher?: Fetcher, clock: Now = Date.now) {
+export function createRegistrationClient(fetcher: Fetcher, clock: Now) {
   async function send(brand: DocumentProvider, form: Record<string, string>, signal: AbortSignal): Promise<any> {
     const address = `${larkProvider(brand).accounts}/oauth/v1/app/registration`;
     const exchange = { method: 'POST', body: new URLSearchParams(form), signal };
