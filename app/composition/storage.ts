@@ -118,7 +118,7 @@ export function composeStorage(needs: Dependencies) {
       }
       opened = true;
       // A long history takes a while, and nobody has to wait for it.
-      finishAccountClearings(places.root()).catch(
+      finishAccountClearings(places.root(), failures).catch(
         (error: unknown) => void log('data-domains', '后台任务未完成', { task: 'clear-history', error: codeOf(error) }),
       );
     },

@@ -42,9 +42,13 @@ function each(statePaths: string[], run: (statePath: string) => unknown, failed:
   }
 }
 
-/** Also for accounts that nobody signs in to any more. One that fails keeps none of the others waiting. */
-export async function finishAccountClearings(root: string): Promise<void> {
-  await Promise.all(accountStores(root).map(finishClearings));
+/**
+ * Also for accounts that nobody signs in to any more. Stores that have failed are left alone: entering them would bring
+ * them up to date once more, and hold up everything else meanwhile.
+ */
+export async function finishAccountClearings(root: string, failures: ReadonlyMap<string, unknown>): Promise<void> {
+  const usable = accountStores(root).filter((statePath) => !failures.has(statePath));
+  await Promise.all(usable.map(finishClearings));
 }
 
 export function accountStores(root: string): string[] {

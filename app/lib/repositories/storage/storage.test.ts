@@ -15,6 +15,7 @@ import { readJob } from './coordination.js';
 import {
   advance,
   clearStoredHistory,
+  finishAccountClearings,
   finishClearings,
   unfinishedClearings,
   domainDB,
@@ -273,9 +274,9 @@ test('while one account is cleared, another one needn’t wait', async () => {
   expect(phases.slice(0, 2)).toEqual(['planned', 'planned']);
 });
 
-test('every account with stores is checked, nothing else below "spaces"', () => {
+test('every account with stores is checked, nothing else below "spaces"', async () => {
   const root = temporaryFolder();
-  const failures: unknown[] = [];
+  const failures: [string, unknown][] = [];
   const check = () => migrateAccountDomains(root, (...failure) => failures.push(failure));
   check();
   const account = (name: string) => join(root, 'spaces', name, 'bridge.json.state');
@@ -294,4 +295,5 @@ test('every account with stores is checked, nothing else below "spaces"', () => 
   expect(failures).toEqual([[account(broken), new Failure('domain_storage_invalid')]]);
   expect(() => statSync(join(root, 'spaces', empty, 'data'))).toThrow('ENOENT');
   expect(existsSync(domainFile(account(sound), 'relations'))).toBe(true);
+  await finishAccountClearings(root, new Map(failures));
 });
