@@ -59,7 +59,8 @@ test('the code comes without what the bridge puts before it', () => {
 });
 
 test('every sentence has its English, in its Lark form too', () => {
-  const codes = [...errorMessages.keys()];
+  const numbered = ['message_permission', 'app_verification', 'http', 'api'].map((family) => `feishu_${family}_7`);
+  const codes = [...errorMessages.keys(), ...numbered];
   const larkCodes = codes.filter((code) => /(^|_)feishu(_|$)/.test(code)).map((code) => code.replace('feishu', 'lark'));
   const untranslated = [...codes, ...larkCodes]
     .map((code) => errorText(code))
