@@ -21,6 +21,8 @@ const testLimit = 100_000;
 /** Takes messages to conversations of native runtimes, and tells what became of them. */
 export function createRuntimeDriver(needs: RoadNeeds) {
   const { now, wait } = needs;
+  /** The clock may be set back meanwhile. */
+  const passed = (since: number) => Math.abs(now() - since);
   const roads = new Map<string, Road>();
   for (const [runtime, agent] of Object.entries(nativeAgents)) {
     for (const kind of connectionKinds(runtime)) roads.set(`${runtime}:${kind}`, agent.createRoad(needs, kind));
@@ -85,15 +87,15 @@ export function createRuntimeDriver(needs: RoadNeeds) {
         }
       }
     }
-    return answerOf(await look(manifest, input), now());
+    return answerOf(await look(manifest, input), passed);
   }
 
   /** Waits for the end, or for something on the way there that isn't known. */
   async function observe(manifest: Manifest, input: DriverInput): Promise<DriverAnswer> {
-    const until = now() + observation;
+    const begun = now();
     for (;;) {
-      const answer = answerOf(await look(manifest, input), now());
-      if (answer.status !== 'pending' || answer.error !== input.known || now() >= until) return answer;
+      const answer = answerOf(await look(manifest, input), passed);
+      if (answer.status !== 'pending' || answer.error !== input.known || passed(begun) >= observation) return answer;
       await wait(250);
     }
   }
@@ -106,9 +108,9 @@ export function createRuntimeDriver(needs: RoadNeeds) {
     /** "ok" once the conversation has answered a message of a person who tries the connection. */
     async runRuntime(manifest: Manifest, context: WorkContext, id: string, message: string): Promise<DriverAnswer> {
       const input = { context, reference: sha256(`test:${id}`), message };
-      const until = now() + testLimit;
+      const begun = now();
       let answer = await send(manifest, input);
-      while (answer.status === 'pending' && now() < until) {
+      while (answer.status === 'pending' && passed(begun) < testLimit) {
         answer = await observe(manifest, { ...input, known: answer.error });
       }
       return answer.status === 'pending' ? { status: 'unknown', error: 'execution_outcome_unknown' } : answer;

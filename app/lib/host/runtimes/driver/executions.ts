@@ -53,11 +53,11 @@ export async function noteActivity(
 /** So long a queued message may lie before its turn begins, and nothing else be seen of it. */
 export const quietStart = 30_000;
 
-export function answerOf(record: ExecutionRecord | null, now: number): DriverAnswer {
+export function answerOf(record: ExecutionRecord | null, passed: (since: number) => number): DriverAnswer {
   if (!record) return { status: 'unknown' };
   const { phase, error, failure_cause, permission_tools, started } = record;
   if (phase === 'done') return { status: 'ok' };
   if (phase === 'failed') return { status: 'error', error, failure_cause, permission_tools };
   if (phase === 'waiting_user') return { status: 'pending', error: 'runtime_waiting_user' };
-  return { status: phase === 'running' || now - started < quietStart ? 'pending' : 'unknown' };
+  return { status: phase === 'running' || passed(started) < quietStart ? 'pending' : 'unknown' };
 }

@@ -7,6 +7,7 @@ import { expect, test } from 'vitest';
 import { dshInstallation, openCodeInstallation } from '../../../../../test/support/agents/installations.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import { createRuntimeDriver } from '../driver/driver.js';
+import { beginExecution } from '../driver/executions.js';
 import { sessionFile } from '../protocol/connection.js';
 import { readPrivate } from '../protocol/private-files.js';
 
@@ -123,6 +124,21 @@ test('what waits in OpenCode behind an interrupted turn is worked on all the sam
   await interrupted;
   await expect.poll(() => driver.observe(manifest, delivery)).toEqual({ status: 'ok' });
   expect(await next).toMatchObject({ message: 'Hello' });
+});
+
+test('a message that nobody has seen is given up, though the clock was set back since it was sent', async () => {
+  const { dsh, install } = await dshInstallation();
+  const manifest = await install();
+  const { id, say, close } = await dsh.open('web');
+  await say(bind);
+  const context = await contextOf(manifest, id);
+  const sendLate = async (reference: string) => {
+    await beginExecution(manifest.root!, reference, context, Date.now() + 3_600_000);
+    return driver.send(manifest, { context, reference, message: 'Hello' });
+  };
+  expect(await sendLate(reference)).toMatchObject({ error: 'execution_outcome_unknown' });
+  await close();
+  expect(await sendLate('2'.repeat(64))).toEqual({ status: 'unknown' });
 });
 
 test('a repair brings back what loads the plugin, and takes away what no longer does', async () => {

@@ -51,7 +51,7 @@ export function createHostedRoad({ now, wait }: Pick<RoadNeeds, 'now' | 'wait'>)
     if (record.phase !== 'queued') await wait(1000);
     // A runtime that was closed goes on, or has the outcome, when it is there again.
     const answer = await observe(manifest, record).catch(() => undefined);
-    const change = answer && progress(answer, now() - record.started);
+    const change = answer && progress(answer, Math.abs(now() - record.started));
     if (!change || change.phase === record.phase) return record;
     return (await changeExecution(manifest.root!, record.reference, change)) ?? record;
   }
