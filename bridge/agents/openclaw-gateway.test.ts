@@ -1,6 +1,8 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { executable } from '../../test/support/executables.js';
 import { temporaryFolder } from '../../test/support/temporary.js';
 import type { Target } from '../store/records.js';
@@ -23,6 +25,24 @@ test.each([
   const checked = await checkConversation(ask, target).catch((failure: Error) => failure.message);
   expect(checked).toBe(error);
 });
+
+const asStranger = `
+  process.setuid(65534);
+  const server = require('node:net').createServer().listen(0, '127.0.0.1', () => console.log(server.address().port));`;
+
+test.runIf(process.platform === 'linux' && process.getuid!() === 0)(
+  'nothing goes to a gateway that another user has put in the place of ours',
+  async () => {
+    const thief = spawn(process.execPath, ['-e', asStranger], { stdio: ['ignore', 'pipe', 'inherit'] });
+    onTestFinished(() => void thief.kill());
+    const [port] = await once(thief.stdout.setEncoding('utf8'), 'data');
+    const status = { rpc: { ok: true, url: `ws://127.0.0.1:${Number(port)}` } };
+    const ask = async ([, command]: string[]) =>
+      command === 'status' ? status : { sessions: [row('mine')], count: 1 };
+    const checked = checkConversation(ask, { session_id: 'mine', agent_id: 'main' });
+    await expect(checked).rejects.toThrow('openclaw_local_gateway_required');
+  },
+);
 
 test('what several ask at a time is asked once, and what is asked later anew', async () => {
   const asked = join(temporaryFolder(), 'asked');

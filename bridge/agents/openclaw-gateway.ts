@@ -4,6 +4,7 @@ import { Failure } from '../../app/lib/contracts/failure.js';
 import { isLoopback } from '../../app/lib/domain/loopback.js';
 import { openClawLimits } from '../../app/lib/host/openclaw/command-line.js';
 import { incompleteList, readGatewaySessions } from '../../app/lib/host/openclaw/gateway-sessions.js';
+import { isStrangersPort } from '../../app/lib/host/tcp-table.js';
 import type { Target } from '../store/records.js';
 
 /** Asks OpenClaw's command line, and takes no answer but well-formed JSON. */
@@ -38,7 +39,7 @@ export async function checkConversation(ask: AskOpenClaw, { session_id, agent_id
   // Beside each other: every command takes its time to start.
   const listed = readGatewaySessions(ask);
   listed.catch(() => {});
-  if (!isLocal(await ask(['gateway', 'status', '--json']))) throw new Failure('openclaw_local_gateway_required');
+  if (!(await isOwn(await ask(['gateway', 'status', '--json'])))) throw new Failure('openclaw_local_gateway_required');
   const { sessions, complete } = await listed;
   const matches = sessions.filter((row) => row?.sessionId === session_id);
   // Whoever has thousands of conversations still gets feedback in those that are listed.
@@ -50,13 +51,12 @@ export async function checkConversation(ask: AskOpenClaw, { session_id, agent_id
   }
 }
 
-/** Feedback never leaves this computer for a gateway elsewhere. */
-function isLocal(status: any): boolean {
+/** Neither elsewhere nor another user's: when a gateway has ended, everybody on this computer may take its port. */
+async function isOwn(status: any): Promise<boolean> {
   const { gateway, config, rpc } = status ?? {};
   const addresses = [gateway?.probeUrl, rpc?.url].filter((address) => address !== undefined && address !== null);
-  return (
-    config?.cli?.parsed?.gateway?.mode !== 'remote' &&
-    rpc?.ok === true &&
-    addresses.every((address) => URL.canParse(address as string) && isLoopback(new URL(address as string).hostname))
-  );
+  const isHere = (address: string) => URL.canParse(address) && isLoopback(new URL(address).hostname);
+  if (config?.cli?.parsed?.gateway?.mode === 'remote' || rpc?.ok !== true || !addresses.every(isHere)) return false;
+  const ports = new Set([gateway?.port, ...addresses.map((address) => new URL(address).port)].map(Number));
+  return !(await Promise.all([...ports].map(isStrangersPort))).includes(true);
 }

@@ -13,7 +13,7 @@ interface Entry {
 }
 
 /** What a process sees. Nothing where the system has no such table, or doesn't show it. */
-export async function tcpTable(pid: number | 'self'): Promise<Entry[]> {
+async function tcpTable(pid: number | 'self' = 'self'): Promise<Entry[]> {
   const read = (name: string) => readFile(`/proc/${pid}/net/${name}`, 'utf8').catch(() => '');
   const tables = await Promise.all(['tcp', 'tcp6'].map(read));
   return tables.flatMap((table) => table.split('\n').slice(1, -1)).map(entryOf);
@@ -28,7 +28,7 @@ function entryOf(line: string): Entry {
   return { local, remote, state, uid: Number(uid), inode };
 }
 
-const established = '01';
+const [established, listening] = ['01', '0A'];
 
 /**
  * Whether another user of this computer calls, over IPv4. Whoever has hung up counts as one, since nobody can tell any
@@ -37,15 +37,32 @@ const established = '01';
 export async function isFromStranger(socket: Socket): Promise<boolean> {
   const own = endOf(socket.localAddress, socket.localPort);
   const other = endOf(socket.remoteAddress, socket.remotePort);
-  const caller = (await tcpTable('self')).find(({ local, remote }) => local === other && remote === own);
-  if (caller) return caller.inode === '0' || ![0, process.getuid!()].includes(caller.uid);
+  const caller = (await tcpTable()).find(({ local, remote }) => local === other && remote === own);
+  if (caller) return caller.inode === '0' || isStranger(caller.uid);
   // A browser outside a virtual machine isn't listed either, but it is still connected.
-  const table = await tcpTable('self');
+  const table = await tcpTable();
   const here = table.find(({ local, remote }) => local === own && remote === other);
   return table.length > 0 && here?.state !== established;
 }
 
+/** 127.0.0.1, ::1, and all addresses of both kinds. */
+const localAddresses = ['0100007F', `${'0'.repeat(24)}01000000`, '0'.repeat(8), '0'.repeat(32)];
+
+/** Who accepts connections of this computer on the port. */
+export async function localListeners(port: number, pid?: number): Promise<Entry[]> {
+  const ends = localAddresses.map((address) => `${address}:${hexPort(port)}`);
+  return (await tcpTable(pid)).filter(({ local, state }) => state === listening && ends.includes(local));
+}
+
+/** Whether another user of this computer does. Root may: it holds the ports of containers. */
+export async function isStrangersPort(port: number): Promise<boolean> {
+  return (await localListeners(port)).some(({ uid }) => isStranger(uid));
+}
+
+const isStranger = (uid: number) => ![0, process.getuid!()].includes(uid);
+const hexPort = (port: number) => port.toString(16).padStart(4, '0').toUpperCase();
+
 function endOf(address = '', port = 0): string {
   const bytes = Buffer.from(address.split('.').map(Number)).reverse();
-  return `${bytes.toString('hex')}:${port.toString(16).padStart(4, '0')}`.toUpperCase();
+  return `${bytes.toString('hex').toUpperCase()}:${hexPort(port)}`;
 }

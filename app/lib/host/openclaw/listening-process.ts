@@ -2,7 +2,7 @@ import { readdir, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemCode } from '../../contracts/failure.js';
 import type { RunCommand } from '../commands.js';
-import { tcpTable } from '../tcp-table.js';
+import { localListeners } from '../tcp-table.js';
 
 interface System {
   run: RunCommand;
@@ -25,19 +25,11 @@ export async function listensLocally({ run, env }: System, pid: number, port: nu
   return listensAccordingToKernel(pid, port);
 }
 
-/** 127.0.0.1, ::1, and all addresses of both kinds, as Linux lists them. */
-const localAddresses = new Set(['0100007F', `${'0'.repeat(24)}01000000`, '0'.repeat(8), '0'.repeat(32)]);
-const listening = '0A';
-
 async function listensAccordingToKernel(pid: number, port: number): Promise<boolean> {
   const folder = join('/proc', String(pid), 'fd');
   const files = await readdir(folder);
   const open = await Promise.all(files.map((file) => readlink(join(folder, file)).catch(() => '')));
-  return (await tcpTable(pid)).some(({ local, state, inode }) => {
-    const [address = '', hexPort = ''] = local.split(':');
-    const mine = state === listening && parseInt(hexPort, 16) === port && open.includes(`socket:[${inode}]`);
-    return mine && localAddresses.has(address);
-  });
+  return (await localListeners(port, pid)).some(({ inode }) => open.includes(`socket:[${inode}]`));
 }
 
 export async function commandOf({ run, env }: System, pid: number): Promise<string> {
