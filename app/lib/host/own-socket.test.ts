@@ -45,7 +45,7 @@ asRoot.each([
   expect(findOwnSocket(socket)).toBe(found ? socket : undefined);
 });
 
-test('a link leads to its socket, unless somebody could exchange a folder on the way', async () => {
+test('a link leads to its socket, unless somebody could exchange a folder below the home', async () => {
   const folder = realpathSync(temporaryFolder());
   const socket = join(folder, 'inner', 'a.sock');
   mkdirSync(join(folder, 'inner'));
@@ -59,6 +59,9 @@ test('a link leads to its socket, unless somebody could exchange a folder on the
   expect(findOwnSocket(join(folder, 'short/a.sock'))).toBe(join(folder, 'short/a.sock'));
   chmodSync(folder, 0o777);
   expect(findOwnSocket(join(folder, 'link'))).toBeUndefined();
+  vi.stubEnv('HOME', join(folder, 'inner'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(findOwnSocket(join(folder, 'link'))).toBe(socket);
 });
 
 asRoot("no agent's socket is spoken to once somebody else has taken its name", async () => {

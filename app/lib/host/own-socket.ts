@@ -1,4 +1,5 @@
 import { lstatSync, realpathSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { dirname } from 'node:path';
 
 /** In bytes. The system cuts longer names, and would look for the socket somewhere else. */
@@ -23,10 +24,13 @@ export function findOwnSocket(path: string): string | undefined {
   }
 }
 
-/** Whoever owns a folder, or may write to it, can exchange what lies there. The sticky bit leaves that to the owners. */
+/**
+ * Whoever owns a folder, or may write to it, can exchange what lies there. The sticky bit leaves that to the owners.
+ * Where homes lie in a folder of a whole group, its members could do worse than exchange a socket.
+ */
 function staysInPlace(entry: string): boolean {
   const folder = dirname(entry);
-  if (folder === entry) return true;
+  if (folder === entry || isHome(entry)) return true;
   const { uid, mode } = lstatSync(folder);
   const own = process.getuid!();
   const isTrusted = (owner: number) => owner === own || system.includes(owner);
@@ -35,4 +39,12 @@ function staysInPlace(entry: string): boolean {
   const isSticky = (mode & 0o1000) !== 0;
   const isKept = !othersWrite || (isSticky && isTrusted(lstatSync(entry).uid));
   return isTrusted(uid) && isKept && staysInPlace(folder);
+}
+
+function isHome(folder: string): boolean {
+  try {
+    return folder === realpathSync(homedir());
+  } catch {
+    return false;
+  }
 }
