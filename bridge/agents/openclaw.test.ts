@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -7,6 +8,18 @@ import type { Target } from '../store/records.js';
 import { createOpenClaw } from './openclaw.js';
 
 const failure = (reason: string) => JSON.stringify({ ok: false, error: { type: 'gateway_transport_error', reason } });
+
+function deliver(folder: string, binary: string, message: string) {
+  const openClaw = createOpenClaw({
+    binary,
+    environment: { PATH: process.env.PATH },
+    ask: async () => ({}),
+    folderOf: (batch) => join(folder, batch),
+    timeoutSeconds: 60,
+    wait: (milliseconds) => wait(milliseconds),
+  });
+  return openClaw.run({ batch: 'b', target: {} as Target, message }, { begun: () => {}, waits: () => {} });
+}
 
 test.each([
   ['finds no gateway', failure('connect ECONNREFUSED 127.0.0.1:18789'), 'unheard'],
@@ -20,16 +33,17 @@ test.each([
     join(folder, 'openclaw'),
     `[ -e '${mark}' ] && { ${again}; }\n>'${mark}'; echo '${output}'; exit 1`,
   );
-  const openClaw = createOpenClaw({
-    binary,
-    environment: { PATH: process.env.PATH },
-    ask: async () => ({}),
-    folderOf: (batch) => join(folder, batch),
-    timeoutSeconds: 60,
-    wait: (milliseconds) => wait(milliseconds),
-  });
-  const run = () =>
-    openClaw.run({ batch: 'b', target: {} as Target, message: 'Hello' }, { begun: () => {}, waits: () => {} });
+  const run = () => deliver(folder, binary, 'Hello');
   expect(await run()).toMatchObject({ kind });
   expect(await run()).toMatchObject({ kind: kind === 'unheard' ? 'done' : kind });
+});
+
+test('no process but OpenClaw is called with what people wrote', async () => {
+  const folder = temporaryFolder();
+  const script = `ps -o args= -p $PPID >'${folder}/starter'
+for argument; do last=$argument; done; printf %s "$last" >'${folder}/params'; echo '{"runId":"b","status":"ok"}'`;
+  const message = 'Private: "$HOME" `id`\n\\n ü\n';
+  expect(await deliver(folder, executable(join(folder, 'openclaw'), script), message)).toMatchObject({ kind: 'done' });
+  expect(JSON.parse(readFileSync(join(folder, 'params'), 'utf8'))).toMatchObject({ message });
+  expect(readFileSync(join(folder, 'starter'), 'utf8')).toMatch(/tavirn-run(?!.*Private)/s);
 });

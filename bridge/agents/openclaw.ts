@@ -16,12 +16,16 @@ interface Dependencies {
 
 /** Each run is a process of its own that outlives this one: the next Bridge finds its outcome. */
 export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeconds, wait }: Dependencies): Agent {
+  // Else a first process of OpenClaw goes on to show its arguments.
+  const env = { ...environment, OPENCLAW_NO_RESPAWN: '1' };
+
   async function begin(order: Order, folder: string): Promise<boolean> {
     if (order.message === undefined) return hasStarted(folder, wait);
     if (foundNoGateway(lookAtRun(folder))) await forgetRun(folder);
     const { message, batch: idempotencyKey, target } = order;
-    const turn = { sessionId: target.session_id, message, timeout: timeoutSeconds, idempotencyKey };
-    return startRun(folder, { command: [binary, ...turnCommand(turn)], env: environment }, wait);
+    const call = turnCommand({ sessionId: target.session_id, message, timeout: timeoutSeconds, idempotencyKey });
+    const [, params] = call.splice(call.indexOf('--params'), 2);
+    return startRun(folder, { command: [...hidden, binary, ...call], message: params, env }, wait);
   }
 
   async function run(order: Order, { begun }: Progress): Promise<Outcome> {
@@ -48,6 +52,9 @@ export function createOpenClaw({ binary, environment, ask, folderOf, timeoutSeco
 
   return { check: (target) => checkConversation(ask, target), run };
 }
+
+/** Everybody on this computer sees with what a program was called. Only OpenClaw gets the text, and soon hides it. */
+const hidden = ['/bin/sh', '-c', 'exec "$@" --params "$(cat)"', 'tavirn-turn'];
 
 const unheard: Outcome = { kind: 'unheard', error: 'original_session_unavailable' };
 

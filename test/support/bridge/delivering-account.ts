@@ -23,8 +23,8 @@ const bridge = join(import.meta.dirname, '../../../bin/bridge');
 /** Answers as a gateway does; each run leaves its message, and closes its receipt as the desktop would. */
 const agentProgram = `
   import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
-  const [folder, receipts, params] = process.argv.slice(2);
-  const { idempotencyKey: batch_id, message, sessionId } = JSON.parse(params);
+  const [folder, receipts, ...call] = process.argv.slice(2);
+  const { idempotencyKey: batch_id, message, sessionId } = JSON.parse(call[call.indexOf('--params') + 1]);
   if (existsSync(folder + '/closed')) {
     const error = { type: 'gateway_transport_error', reason: 'connect ECONNREFUSED 127.0.0.1:1' };
     console.log(JSON.stringify({ ok: false, error }));
@@ -68,7 +68,7 @@ export function deliveringAccount(
     `case "$3" in
       --json) cat '${agent}/status.json' ;;
       sessions.list) cat '${agent}/sessions.json' ;;
-      agent) exec '${process.execPath}' '${agent}/agent.mjs' '${agent}' '${statePath}.reply-receipts' "$5" ;;
+      agent) exec '${process.execPath}' '${agent}/agent.mjs' '${agent}' '${statePath}.reply-receipts' "$@" ;;
     esac`,
   );
   const configuration: BridgeConfiguration = {
