@@ -56,12 +56,19 @@ export function keepFocus() {
   };
 }
 
+/** A page's heading, ready for the focus: whoever gets there hears where that has led. */
+export function beginningOf(page: HTMLElement): HTMLElement | undefined {
+  const heading = page.querySelector('h1') ?? undefined;
+  if (heading) heading.tabIndex = -1;
+  return heading;
+}
+
 /** What was just disabled keeps it until the next frame. */
 const isLost = () => !document.activeElement || document.activeElement.matches('body, :disabled');
 const isUsable = (element: HTMLElement) => element.isConnected && !element.matches(':disabled');
 
 function goesOn(place: HTMLElement, changes: readonly MutationRecord[]): HTMLElement | undefined {
-  if (place.matches(pages)) return tabStops(place)[0];
+  if (place.matches(pages)) return beginningOf(place) ?? tabStops(place)[0];
   if (isUsable(place)) return place;
   const enabled = changes
     .filter(({ type }) => type === 'attributes')

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { keys } from '../../support/web-driver.js';
 import { sharedWindow } from '../../support/window/examine.js';
 import { openRealWindow } from '../../support/window/real-window.js';
+import { newAccount } from '../../support/window/scripted/states.js';
 
 const built = sharedWindow();
 
@@ -52,6 +53,18 @@ test('a page that takes the place of what was pressed begins at its heading', as
   await press('Log Out');
   await press('Log out');
   await beginsAt('Connect Your Agents');
+
+  await show('state=signin&locale=en');
+  await press('Log in to Tavirn');
+  // The page comes before what it has to show.
+  await page.evaluate((signedIn) => {
+    const { scripted } = window as any;
+    Object.assign(window, { reading: scripted.hold('/api/v1/state') });
+    scripted.update(signedIn);
+  }, newAccount);
+  await page.getByText('Loading connection status').waitFor();
+  await page.evaluate(() => (window as any).reading.release());
+  await beginsAt('Quick Start');
 
   await show('state=recovery&locale=en');
   await page.evaluate(() => {
