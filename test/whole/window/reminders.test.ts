@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { examine, sharedWindow } from '../../support/window/examine.js';
 import { reminderTarget } from '../../support/window/scripted/reminder-data.js';
@@ -18,7 +19,7 @@ test.for(['theme=light&locale=en', 'theme=dark&locale=en'])('reminders break no 
   });
 });
 
-test('in the smallest window the buttons cover no field that the keys lead to', async () => {
+test('in the smallest window the buttons cover neither the field that the keys lead to nor what it finds', async () => {
   const { page } = await built().open('state=home&locale=en', { viewport: { width: 760, height: 560 } });
   await page.evaluate(
     (target) => (window as any).scripted.reminders.set({ enabled: true, targets: [target] }),
@@ -27,8 +28,16 @@ test('in the smallest window the buttons cover no field that the keys lead to', 
   await page.getByRole('button', { name: 'Notifications', exact: true }).click();
   await page.getByRole('button', { name: 'Edit' }).click();
   await page.getByRole('radio').last().press('Tab');
-  const field = (await page.getByPlaceholder('Email or phone').boundingBox())!;
-  expect(field.y + field.height).toBeLessThan((await page.locator('footer').last().boundingBox())!.y);
+  const isAboveButtons = async (place: Locator) => {
+    const { y, height } = (await place.boundingBox())!;
+    return y + height < (await page.locator('footer').last().boundingBox())!.y;
+  };
+  const field = page.getByPlaceholder('Email or phone');
+  expect(await isAboveButtons(field)).toBe(true);
+  await field.fill('mara@example.com');
+  await field.press('Enter');
+  const found = page.getByRole('radio', { name: 'Feishu member' });
+  await expect.poll(() => isAboveButtons(found)).toBe(true);
   await page.close();
 });
 
