@@ -27,6 +27,15 @@ test.runIf(process.platform === 'linux')('the real window shows the focus to key
   await expect.poll(focused).toEqual(['New comment', true]);
 });
 
+test('in the smallest window the calendar is there as a whole', async () => {
+  const { page } = await built().open('state=home&locale=en', { viewport: { width: 760, height: 560 } });
+  await page.getByRole('button', { name: 'Event history' }).click();
+  await page.getByRole('button', { name: 'Select a time range' }).click();
+  for (const name of ['Today', 'Clear Date'])
+    await page.getByRole('button', { name, exact: true }).click({ trial: true, timeout: 5000 });
+  await page.close();
+});
+
 test('a notification stands beside an open drawer', async () => {
   const { page } = await built().open('state=home&locale=en', { viewport: { width: 820, height: 620 } });
   await page.getByRole('button', { name: 'Event history' }).click();
