@@ -2,6 +2,8 @@ import { tabStops } from './tab-stops.js';
 
 /** What opens over the page, and gives the focus back when it closes. */
 const layers = '[role=dialog], [role=listbox], [role=menu], [data-sonner-toast]';
+/** Stand at both ends of the page while a layer of the kit is open, and go with it. */
+const guards = '[data-reka-focus-guard]';
 /** Where pages come and go. */
 const pages = '.page-area';
 
@@ -17,11 +19,12 @@ export function keepFocus() {
   const isMissing = () => places.size > 0 && !isGivenUp && isLost();
 
   function remember({ target }: FocusEvent) {
+    isGivenUp = false;
     const place = target as HTMLElement;
+    if (place.matches(guards)) return;
     const layer = place.closest(layers);
     places.delete(layer);
     places.set(layer, place);
-    isGivenUp = false;
   }
 
   /** A press beside everything gives the focus up on purpose. Only afterwards is it known whether it was one. */

@@ -86,5 +86,15 @@ test('a dialog from a menu begins with its first field, and leads back to the me
   await expect.poll(() => page.getByLabel('Name').evaluate(isFocused)).toBe(true);
   await page.keyboard.press('Escape');
   await expect.poll(() => menu.evaluate(isFocused)).toBe(true);
+
+  // Behind the last one there is nowhere else to go.
+  await page.getByLabel('Search collabs').fill('Pricing');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('[data-row]').count()).toBe(6);
+  const last = page.getByRole('button', { name: 'Actions for Pricing' }).last();
+  await last.press('Enter');
+  await page.getByRole('menuitem').first().waitFor();
+  await page.keyboard.press('Tab');
+  await expect.poll(() => last.evaluate(isFocused)).toBe(true);
   await page.close();
 });
