@@ -98,3 +98,16 @@ test('a dialog from a menu begins with its first field, and leads back to the me
   await expect.poll(() => last.evaluate(isFocused)).toBe(true);
   await page.close();
 });
+
+test('whom the keys lead on, they lead to something in sight', async () => {
+  const { page } = await built().open('state=quickstart&locale=en', { viewport: { width: 760, height: 560 } });
+  const press = (name: string) => page.getByRole('button', { name }).press('Enter');
+  await press('Connect to collaboration platforms');
+  await press('Feishu');
+  await press('Scan the QR code to get started');
+  const next = page.getByRole('button', { name: 'Open the authorization page in your browser' });
+  await expect.poll(() => next.evaluate((element) => element === document.activeElement)).toBe(true);
+  const { y, height } = (await next.boundingBox())!;
+  expect(y + height).toBeLessThanOrEqual(560);
+  await page.close();
+});
