@@ -120,6 +120,20 @@ test('what a service that was away could not answer is read when push is back, a
   expect(state.errors).toEqual({});
 });
 
+test('what failed while push went on is soon read again, on every page', async () => {
+  const { state, scripted, clock, started, routine } = start('home');
+  await started;
+  const requests = ['/api/v1/usage', '/api/v1/state'].map((part) => scripted.hold(part, 'service_timeout'));
+  void routine.load();
+  await clock.settle();
+  for (const request of requests) request.release();
+  await clock.settle();
+  expect(Object.keys(state.errors).sort()).toEqual(['snapshot', 'usage']);
+  state.page = 'agents';
+  await clock.advance(35_000);
+  expect(state.errors).toEqual({});
+});
+
 test('a bridge with only the older notifications is followed as well', async () => {
   let history!: (revision: number, preview: null) => void;
   const { clock, started, reads } = start('home', ({ tavirn }) => {
