@@ -36,6 +36,17 @@ export interface Turn {
   steps: TakenStep[];
 }
 
+/** What an agent did, for people. */
+export const inWords = (steps: readonly TakenStep[]): string =>
+  steps.map(stepInWords).join('\n') || 'It had nothing to do.';
+
+function stepInWords(step: TakenStep): string {
+  const work = 'tool' in step ? [step.tool, ...Object.values(step.input)].join(' ') : `“${step.reply}”`;
+  if ('error' in step) return `${work}: failed, ${step.error}`;
+  const { inviteUrl, status = 'done' } = step.answer as { inviteUrl?: string; status?: string };
+  return `${work}: ${inviteUrl ?? status}`;
+}
+
 export interface PlatformReply {
   url: string;
   text: string;

@@ -4,7 +4,7 @@ import { resolve } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
 import { readJSON } from '../files.js';
-import { typed } from '../typed.js';
+import { shown, typed } from '../typed.js';
 import { files, openConversation } from './conversation.js';
 
 const { values, positionals } = parseArgs({
@@ -61,7 +61,7 @@ async function converse() {
   }
   const answers: Promise<void>[] = [];
   for await (const line of typed(positionals)) {
-    answers.push(answer(line).then((made) => console.log(JSON.stringify(made ?? null))));
+    answers.push(answer(line).then((made) => console.log(shown(made ?? null))));
   }
   await Promise.all(answers);
   await conversation.end();

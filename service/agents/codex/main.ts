@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { openCodexControl } from '../../../app/lib/host/runtimes/codex/control.js';
 import { createSerialQueue } from '../../../app/lib/domain/serial-queue.js';
 import { change, readJSON } from '../files.js';
-import { typed } from '../typed.js';
+import { shown, typed } from '../typed.js';
 import { runAppServer } from './app-server.js';
 import { queueOf } from './queue.js';
 import { files, openThread, type ToolServers } from './threads.js';
@@ -77,7 +77,7 @@ async function addServer(name: string, given: string[]) {
 async function converse() {
   const { id, say, end } = args.includes('--no-daemon') ? await holdThread() : await joinAppServer();
   console.log(JSON.stringify({ id }));
-  for await (const line of typed(words)) console.log(JSON.stringify(await say(line)));
+  for await (const line of typed(words)) console.log(shown(await say(line)));
   await end();
 }
 

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import type { TakenStep } from '../script.js';
+import { inWords } from '../script.js';
 import {
   changeConfiguration,
   linkedPlugins,
@@ -192,17 +192,10 @@ export function commandsOf(state: string, host: Host): Record<string, Command> {
         await callGateway(state, 'agent', { sessionId, message, expectFinal: true });
         const { runs } = await callGateway(state, 'sessions.get', { sessionId });
         const { steps } = (runs as Run[]).at(-1)!;
-        return steps.map(inWords).join('\n') || 'It had nothing to do.';
+        return inWords(steps);
       },
     },
   };
-}
-
-function inWords(step: TakenStep): string {
-  const work = 'tool' in step ? [step.tool, ...Object.values(step.input)].join(' ') : `“${step.reply}”`;
-  if ('error' in step) return `${work}: failed, ${step.error}`;
-  const { inviteUrl, status = 'done' } = step.answer as { inviteUrl?: string; status?: string };
-  return `${work}: ${inviteUrl ?? status}`;
 }
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
