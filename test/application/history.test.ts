@@ -10,10 +10,14 @@ import { device, eventRecord } from '../support/store/records.js';
 import { bundle, ended, start } from '../support/store/run.js';
 import { temporaryFolder } from '../support/temporary.js';
 
-test('a computer with a new identity still shows its history', async () => {
+test('a computer with a new identity still shows its history, and sends its reminders', async () => {
   const service = await localService();
   const first = await startApplication({ service });
   await first.signIn();
+  const webhook = `https://open.feishu.cn/open-apis/bot/v2/hook/${'a'.repeat(16)}`;
+  const settings = { enabled: true, scope: 'all' } as const;
+  const save = () => first.tavirn.notifications({ action: 'save', kind: 'webhook', webhook, settings });
+  await expect.poll(save).toMatchObject({ enabled: true });
   const { deviceId } = await readStoredProfile(first);
   const [account] = readdirSync(join(first.dataFolder, 'spaces'));
   const folder = join(first.dataFolder, 'spaces', account!);
@@ -25,6 +29,8 @@ test('a computer with a new identity still shows its history', async () => {
   await second.tavirn.api('/api/v1/connections/notion/authorize', {});
   await expect.poll(() => readStoredProfile(second)).not.toMatchObject({ deviceId });
   await expect.poll(() => second.tavirn.api('/api/v1/events')).toMatchObject({ total: 1 });
+  const reminders = () => second.tavirn.notifications({ action: 'status' });
+  await expect.poll(reminders).toMatchObject({ enabled: true, targets: [{ unavailable: false }] });
 });
 
 test('a clearing that a crash cut off is finished at the next start, also when nobody is signed in to the account', async () => {

@@ -1,5 +1,5 @@
 import { readdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import type {
@@ -44,6 +44,12 @@ export function createReminderFiles({ encrypt, decrypt, log }: Dependencies) {
       });
     },
     writePolicy,
+    /** Those of the account's earlier device ids on this computer. */
+    async formerFolders(folder: string): Promise<string[]> {
+      const place = dirname(folder);
+      const names = (await unlessMissing(readdir(place))) ?? [];
+      return names.map((name) => join(place, name)).filter((other) => other !== folder);
+    },
 
     /** Null when there is none. */
     async readCredential(

@@ -265,6 +265,18 @@ test('the contact that the service used to remind is taken over once', async () 
   expect(policy()).toEqual({ version: 1, enabled: false, scope: 'record', targets: [] });
 });
 
+test('under another device id reminders go on as before', async () => {
+  const former = await save(bot);
+  const unasked = () => Promise.reject(new Error('asked'));
+  const old = folder;
+  folder = join(old, '../new');
+  const { targets, enabled } = await reminders.migrate(folder, profile, unasked, () => {});
+  expect({ enabled, ids: targets.map(({ id }) => id) }).toEqual({ enabled: true, ids: [former.targets[0]!.id] });
+  expect(await ask('status')).toMatchObject({ targets: [{ unavailable: false }] });
+  // Nobody is to find the secrets there.
+  expect(readdirSync(old)).not.toContain('credentials');
+});
+
 test('after a reset nothing is asked of the service', async () => {
   profile = { ...profile, notificationsReset: true };
   const legacy = () => Promise.reject(new Error('asked'));

@@ -16,6 +16,7 @@ import { createSerialQueue } from '../../../domain/serial-queue.js';
 import { logSetAside } from '../../../host/files.js';
 import type { RunReminder } from '../../../host/reception/notification-process.js';
 import { createReminderFiles } from '../../../host/reception/reminder-files.js';
+import { takeOverReminders } from './former-reminders.js';
 import { createReminderActions } from './reminder-actions.js';
 import { newID } from './reminder-targets.js';
 
@@ -84,7 +85,10 @@ export function createNotifications(deps: Dependencies) {
   }
 
   return {
-    /** Makes the policy where there is none, from the one contact that the service used to remind. */
+    /**
+     * Makes the policy where there is none, from that of this computer's earlier device id, or from the one contact that
+     * the service used to remind.
+     */
     migrate(
       folder: string,
       profile: ReminderProfile,
@@ -93,7 +97,7 @@ export function createNotifications(deps: Dependencies) {
     ): Promise<ReminderPolicy> {
       return chain.add(async () => {
         guard();
-        const existing = files.readPolicy(folder);
+        const existing = files.readPolicy(folder) ?? (await takeOverReminders(files, folder, profile, guard));
         if (existing) return existing;
         const legacy = profile.notificationsReset ? {} : ((await getLegacy()) as Record<string, unknown> | null);
         const policy = migrated(profile, legacy ?? {});
