@@ -34,35 +34,23 @@ function launched(source: string, bridge = scriptedBridge()) {
 
 const unstructured = ['接收进程返回了非结构化诊断', { level: 'info' }];
 
-// One stream each: on a busy machine what comes on one may overtake the other, and land within its line.
-test.each([
-  [
-    'lines come through in order, cut anywhere',
-    `const pause = () => new Promise((done) => setTimeout(done, 30));
-    (async () => {
-      const line = Buffer.from('{"module":"codex","status":"名"}\\n');
-      process.stdout.write(line.subarray(0, 29));
-      await pause();
-      process.stdout.write(line.subarray(29));
-      await pause();
-      process.stdout.write('y'.repeat(140000));
-      await pause();
-      say({ module: 'service', status: 'healthy' });
-    })();`,
-    [
-      { module: 'codex', status: '名' },
-      ['接收进程诊断超出长度限制，内容已省略', { truncated: true }],
-      { module: 'service', status: 'healthy' },
-    ],
-  ],
-  [
-    'of foreign text comes only its code',
-    `process.stderr.write('bridge_already_running: pid 12\\nx: secret\\nnull\\n');`,
-    [['bridge_already_running', { level: 'error' }], unstructured, unstructured],
-  ],
-])('%s', async (_name, source, expected) => {
-  const { seen, running, exit } = launched(`process.exitCode = 3; ${source}`);
-  await expect.poll(() => seen).toEqual(expected);
+test('lines come through in order, cut anywhere', async () => {
+  const { seen, running } = launched(`
+    const line = Buffer.from('{"module":"codex","status":"名"}\\n');
+    process.stdout.write(line.subarray(0, 29));
+    setTimeout(() => process.stdout.write(Buffer.concat([line.subarray(29), Buffer.alloc(2 ** 17 + 1, 'y')])), 30);
+    channel.once('data', () => say({ module: 'service', status: 'healthy' }));`);
+  const first = [{ module: 'codex', status: '名' }, ['接收进程诊断超出长度限制，内容已省略', { truncated: true }]];
+  await expect.poll(() => seen).toEqual(first);
+  running.wakeReviews();
+  await expect.poll(() => seen).toEqual([...first, { module: 'service', status: 'healthy' }]);
+});
+
+test('of foreign text comes only its code', async () => {
+  const { seen, running, exit } = launched(`
+    process.exitCode = 3;
+    process.stderr.write('bridge_already_running: pid 12\\nx: secret\\nnull\\n');`);
+  await expect.poll(() => seen).toEqual([['bridge_already_running', { level: 'error' }], unstructured, unstructured]);
   await running.drain();
   await exit;
   expect(seen.at(-1)).toEqual({ code: 3, signal: null });
