@@ -132,6 +132,13 @@ export async function openApplication(place: Place) {
 
   const openedAddress = addresses(place, read, id);
 
+  /** Presses the button with this name, or with a line that says this, as soon as nothing covers it. */
+  async function press(name: string) {
+    await expect
+      .poll(() => window.run(pressing, name), { timeout: patience, interval: 100, message: `the button "${name}"` })
+      .toBe(true);
+  }
+
   return {
     /** Of the main process. */
     id,
@@ -154,11 +161,12 @@ export async function openApplication(place: Place) {
     async shows(expected: string) {
       await expect.poll(text, { timeout: patience, interval: 100 }).toContain(expected);
     },
-    /** Presses the button with this name, or with a line that says this, as soon as nothing covers it. */
-    async press(name: string) {
-      await expect
-        .poll(() => window.run(pressing, name), { timeout: patience, interval: 100, message: `the button "${name}"` })
-        .toBe(true);
+    press,
+    /** As the user does it. The window begins anew once the service knows this computer. */
+    async logIn(): Promise<void> {
+      await press('Log in to Tavirn');
+      await (await fetch(await openedAddress())).text();
+      await expect.poll(() => ask('status')).toMatchObject({ connected: true, authorizationCompleting: false });
     },
   };
 }

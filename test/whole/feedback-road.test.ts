@@ -19,10 +19,9 @@ test.runIf(process.platform === 'linux')(
     const openclaw = await startOpenClaw({ service });
     const claude = await installClaude({ service, home: openclaw.home });
     const environment = { ...desktop.environment, ...agentsIn(openclaw.home) };
-    const { press, shows, openedAddress } = await openApplication({ environment, service, folder: temporaryFolder() });
+    const { logIn, press, shows } = await openApplication({ environment, service, folder: temporaryFolder() });
 
-    await press('Log in to Tavirn');
-    await fetch(await openedAddress());
+    await logIn();
     for (const agent of ['OpenClaw', 'Claude Code']) {
       await press('Agents');
       await press(agent);

@@ -20,7 +20,7 @@ test.runIf(process.platform === 'linux')(
     const platform = `${service}/platforms/open.feishu.cn`;
     const environment = { ...desktop.environment, ...agentsIn(openclaw.home), REMINDER_PLATFORM: platform };
     const application = await openApplication({ environment, service, folder: temporaryFolder() });
-    const { press, shows, openedAddress, window, text } = application;
+    const { logIn, press, shows, openedAddress, window, text } = application;
     const type = (selector: string, value: string) =>
       window.run(
         `const field = document.querySelector(arguments[0]);
@@ -30,8 +30,7 @@ test.runIf(process.platform === 'linux')(
         value,
       );
 
-    await press('Log in to Tavirn');
-    await fetch(await openedAddress());
+    await logIn();
     await press('Agents');
     await press('OpenClaw');
     for (const step of ['Add connection', 'Next', 'Add connection', 'Back to list']) await press(step);

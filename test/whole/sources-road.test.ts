@@ -13,11 +13,10 @@ test.runIf(process.platform === 'linux')(
     const { address: service, control } = await localService();
     const { environment } = desktop;
     const application = await openApplication({ environment, service, folder: temporaryFolder() });
-    const { press, shows, openedAddress } = application;
+    const { logIn, press, shows, openedAddress } = application;
     const sayYes = async () => void (await (await fetch(await openedAddress())).text());
 
-    await press('Log in to Tavirn');
-    await sayYes();
+    await logIn();
     await press('Integrations');
     await press('Linear');
     await press('Connect');
