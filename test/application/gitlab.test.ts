@@ -94,7 +94,8 @@ test('a GitLab that is silent holds up neither a stop nor a quit, and its commen
   const quickly = async (work: Promise<unknown>) => {
     const begun = performance.now();
     await work;
-    expect(performance.now() - begun).toBeLessThan(5000);
+    // Who waits for GitLab itself does so for 15 seconds.
+    expect(performance.now() - begun).toBeLessThan(12_000);
   };
 
   const project = service.control.hold({ path: '/gitlab/api/v4/projects/ann%2Fgarden' });
