@@ -38,12 +38,14 @@ test.each([
   expect(await run()).toMatchObject({ kind: kind === 'unheard' ? 'done' : kind });
 });
 
-test('no process but OpenClaw is called with what people wrote', async () => {
+test('no process but OpenClaw is called with what people wrote, which names it no skill', async () => {
   const folder = temporaryFolder();
   const script = `ps -o args= -p $PPID >'${folder}/starter'
 for argument; do last=$argument; done; printf %s "$last" >'${folder}/params'; echo '{"runId":"b","status":"ok"}'`;
   const message = 'Private: "$HOME" `id`\n\\n ü\n';
   expect(await deliver(folder, executable(join(folder, 'openclaw'), script), message)).toMatchObject({ kind: 'done' });
-  expect(JSON.parse(readFileSync(join(folder, 'params'), 'utf8'))).toMatchObject({ message });
+  expect(JSON.parse(readFileSync(join(folder, 'params'), 'utf8'))).toMatchObject({
+    message: message.replace('$', '\\u0024'),
+  });
   expect(readFileSync(join(folder, 'starter'), 'utf8')).toMatch(/tavirn-run(?!.*Private)/s);
 });

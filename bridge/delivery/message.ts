@@ -11,7 +11,7 @@ const longestText = 8000;
 const longestTitle = 200;
 const isAddress = /^https?:\/\/\S{1,2000}$/;
 
-/** What a text adds to the argument, which is JSON. Most agents get it without mentions, and so longer. */
+/** What a text adds to the argument, which is JSON. Agents get it without mentions, and so longer. */
 const bytes = (text: string) => Buffer.byteLength(JSON.stringify(withoutMentions(text)));
 
 export const weight = (feedback: readonly Feedback[]) => bytes(JSON.stringify(feedback));

@@ -37,10 +37,17 @@ export function installOpenClaw({ home, model }: Surroundings): RealOpenClaw {
   const about = { id: 'scripted', name: 'scripted', reasoning: false, input: ['text', 'image'], cost };
   const models = [{ ...about, contextWindow: 200_000, maxTokens: 4096 }];
   const provider = { baseUrl: `${model.address}/v1`, apiKey: 'made-up', api: 'openai-completions', models };
+  const defaults = {
+    model: { primary: 'scripted/scripted' },
+    heartbeat: { every: '0m' },
+    skipBootstrap: true,
+    // It attaches no pictures from elsewhere.
+    workspace: home,
+  };
   const settings = {
     gateway: { mode: 'local', port, bind: 'loopback', auth: { mode: 'token', token: 'a-made-up-token-for-this-test' } },
     update: { checkOnStart: false },
-    agents: { defaults: { model: { primary: 'scripted/scripted' }, heartbeat: { every: '0m' }, skipBootstrap: true } },
+    agents: { defaults },
     models: { providers: { scripted: provider } },
   };
   const configuration = join(state, 'openclaw.json');
