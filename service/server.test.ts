@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { request } from '../app/lib/clients/transport.js';
 import { createDeviceIdentity, signDevice } from '../app/lib/domain/account/device-proof.js';
@@ -239,4 +241,20 @@ test('a web page under a name of its own is turned away', async () => {
     ),
   );
   expect(status).toBe(403);
+});
+
+const asStranger = `
+  process.setuid(65534);
+  const [port, ...headers] = process.argv.slice(1);
+  const socket = require('node:net').connect(port, '127.0.0.1', () =>
+    socket.write(['GET /connect HTTP/1.1', 'host: localhost', ...headers, '', ''].join('\\r\\n')));
+  socket.on('error', () => {}).once('data', (answer) => console.log(String(answer).slice(9, 12)) ?? socket.destroy());`;
+
+test.runIf(process.platform === 'linux' && process.getuid!() === 0).each([
+  ['request', [], '403\n'],
+  ['upgrade', ['connection: upgrade', 'upgrade: websocket'], ''],
+])('another user of this computer is turned away with each %s', async (_kind, headers, answer) => {
+  await start();
+  const call = ['-e', asStranger, new URL(service.address).port, ...headers];
+  expect((await promisify(execFile)(process.execPath, call)).stdout).toBe(answer);
 });

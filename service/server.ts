@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { codeOf, Failure } from '../app/lib/contracts/failure.js';
+import { isFromStranger } from '../app/lib/host/tcp-table.js';
 import { accountRoutes } from './account.js';
 import { artifactBindingRoutes } from './artifact-bindings.js';
 import { capabilityRoutes } from './capabilities.js';
@@ -41,6 +42,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
   const { data } = store;
   const faults = createFaults();
   const seen: Seen[] = [];
+  const strangers = new WeakMap<object, Promise<boolean>>();
   const latest = new Map<string, Answer>();
   const signIn = createSignIn(store);
   const connections = createConnections(store);
@@ -78,7 +80,7 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
 
   async function answer(request: IncomingMessage): Promise<Answer | 'drop'> {
     const host = request.headers.host ?? '';
-    check(isOwnName(host), 'forbidden', 403);
+    check(await isAdmitted(request), 'forbidden', 403);
     check(URL.canParse(`http://${host}${request.url}`), 'not_found', 404);
     const url = new URL(`http://${host}${request.url}`);
     if (url.pathname.startsWith('/platforms/')) {
@@ -114,6 +116,10 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
     latest.set(call, result);
     return fault && 'drop' in fault ? 'drop' : result;
   }
+
+  /** Behind the service may stand the user's own agents, which do as they are told. */
+  const isAdmitted = async ({ headers, socket }: IncomingMessage) =>
+    isOwnName(headers.host ?? '') && !(await strangers.get(socket));
 
   async function command(name: string, input: any): Promise<Answer> {
     check(Object.hasOwn(control, name), 'not_found', 404);
@@ -173,10 +179,14 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
       .then(send)
       .catch((error: unknown) => send(refusal(error)));
   });
+  server.on('connection', (socket) => void strangers.set(socket, isFromStranger(socket)));
   server.on('upgrade', (request, socket, head) => {
-    if (!isOwnName(request.headers.host ?? '')) socket.destroy();
-    else if (request.url === '/connect') push.accept(request, socket, head);
-    else if (!platforms.accept(request, socket, head)) socket.destroy();
+    socket.on('error', () => {});
+    void isAdmitted(request).then((admitted) => {
+      if (!admitted || !server.listening) socket.destroy();
+      else if (request.url === '/connect') push.accept(request, socket, head);
+      else if (!platforms.accept(request, socket, head)) socket.destroy();
+    });
   });
   await new Promise<void>((done, fail) => {
     server.once('error', fail).listen(port ?? data.port, '127.0.0.1', done);
