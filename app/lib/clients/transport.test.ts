@@ -48,6 +48,11 @@ test.each([
   await expect(request(await answering(status, body), key, '/api/v1/state')).rejects.toMatchObject(failure);
 });
 
+test('twenty waiting comments may be long', async () => {
+  const comments = Array.from({ length: 20 }, () => 'x'.repeat(256 * 1024));
+  expect(await request(await answering(200, JSON.stringify(comments)), key, '/api/v1/state')).toEqual(comments);
+});
+
 test('each kind of call keeps to its own paths', async () => {
   const origin = await answering(200, '[]');
   const review = createReviewRequest((path, data) =>
