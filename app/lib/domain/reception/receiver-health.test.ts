@@ -59,6 +59,7 @@ test.each([
   [new Failure('response_too_large'), 'service_response_invalid'],
   [new DOMException('late', 'TimeoutError'), 'service_timeout'],
   [new TypeError('fetch failed'), 'service_network_unavailable'],
+  [new TypeError('terminated'), 'service_network_unavailable'],
   [new Failure('device_disabled', { status: 409 }), ''],
 ])('a start that fails with "%s" says "%s" about the service', (error, reason) => {
   expect(startServiceError(error)).toBe(reason);

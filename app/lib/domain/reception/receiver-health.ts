@@ -32,7 +32,9 @@ export function startServiceError(error: unknown): string {
   if (retryableServiceError(code) || /^server_http_\d{3}$/.test(code)) return code;
   if (code === 'invalid_service_response' || code === 'response_too_large') return 'service_response_invalid';
   if (name === 'TimeoutError' || name === 'AbortError') return 'service_timeout';
-  return name === 'TypeError' && code === 'fetch failed' ? 'service_network_unavailable' : '';
+  // A connection that never opened, and one that was cut in the middle of an answer.
+  const isNetwork = name === 'TypeError' && ['fetch failed', 'terminated'].includes(code);
+  return isNetwork ? 'service_network_unavailable' : '';
 }
 
 const stages = new Map([
