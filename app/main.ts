@@ -6,6 +6,7 @@ import { codeOf, Failure, systemCode } from './lib/contracts/failure.js';
 import { scriptModeVariable } from './lib/contracts/runtimes/runtime-driver.js';
 import { supportsVersion } from './lib/domain/version.js';
 import { readApplicationMetadata } from './lib/host/application-files.js';
+import { prepareNetwork } from './lib/infrastructure/network.js';
 import { createLinuxShell } from './shell/linux-shell.js';
 import { createUpdater } from './shell/platform/updater.js';
 
@@ -26,6 +27,7 @@ async function startApplication() {
     console.error('Tavirn has a window on Linux only, so far.');
     process.exit(1);
   }
+  prepareNetwork();
   const applicationFolder = dirname(dirname(program));
   const { version, tavirnDistribution } = readApplicationMetadata(applicationFolder);
   const packaged = tavirnDistribution !== undefined;
