@@ -11,11 +11,21 @@ import { createGitlabReceiver } from './receiver.js';
 const instance = 'https://git.example/code';
 const minute = 60_000;
 
+interface Note {
+  id: number;
+  created_at: string;
+  system?: boolean;
+  /** Where it doesn't stand in one of its own. */
+  discussion?: string;
+  /** The part of the largest answer that it takes. */
+  size?: number;
+}
+
 let clock: ReturnType<typeof heldClock>;
 let profile: ProfileView | null;
 let bindings: ArtifactBinding[];
-/** Of the merge requests by number, oldest first, each in a discussion of its own. */
-let notes: Record<string, { id: number; created_at: string; system?: boolean }[]>;
+/** Of the merge requests by number, oldest first. */
+let notes: Record<string, Note[]>;
 /** How far the instance's clock is ahead. */
 let lead: number;
 /** How far this computer's clock was set back. */
@@ -43,11 +53,11 @@ const binding = (number: number): ArtifactBinding => ({
   origin: { id: String(number).repeat(32), status: 'verified' },
 });
 
-function write(number: number, id: number, more: { system?: boolean } = {}) {
+function write(number: number, id: number, more: Partial<Note> = {}) {
   (notes[number] ??= []).push({ id, created_at: new Date(clock.now() + lead).toISOString(), ...more });
 }
 
-const request: GitlabRequest = async (_credentials, path, { signal, onTime } = {}) => {
+const request: GitlabRequest = async (_credentials, path, { signal, onTime, onMore } = {}) => {
   asked.push(path);
   const failure = failing(path);
   if (failure instanceof Error) throw failure;
@@ -62,8 +72,18 @@ const request: GitlabRequest = async (_credentials, path, { signal, onTime } = {
     if (all.some(({ id }) => id === Number(one))) return {};
     throw new Failure('gitlab_object_unavailable');
   }
-  if (list === 'notes') return [...all].reverse();
-  return all.filter(({ id }) => !hidden.includes(id)).map((note) => ({ id: `d${note.id}`, notes: [note] }));
+  const discussionOf = ({ id, discussion = `d${id}` }: Note) => discussion;
+  const entries =
+    list === 'notes'
+      ? [...all].reverse().map((note) => [note])
+      : [...new Set(all.map(discussionOf))].map((id) => all.filter((note) => discussionOf(note) === id));
+  const [, length, page] = /per_page=(\d+)&page=(\d+)/.exec(path)!.map(Number) as [number, number, number];
+  const answer = entries.slice((page - 1) * length, page * length);
+  onMore?.(page * length < entries.length);
+  if (answer.flat().reduce((sum, { size = 0 }) => sum + size, 0) > 1) throw new Failure('gitlab_response_too_large');
+  if (list === 'notes') return answer.flat();
+  const shown = answer.filter(([note]) => !hidden.includes(note!.id));
+  return shown.map((notes) => ({ id: discussionOf(notes[0]!), notes }));
 };
 
 const create = () =>
@@ -162,6 +182,26 @@ test('a note that the service refuses for good lets the others pass, and is drop
   await clock.advance(minute);
   expect(logged).toHaveLength(1);
   expect(disk.state.cursors[bindings[0]!.origin.id].refused).toEqual({});
+});
+
+test('long logs hold back no comment, and a quiet minute beside them asks for little', async () => {
+  const thread = ['121', '122', '123'];
+  for (let id = 1; id <= 124; id++) {
+    await clock.advance(2000);
+    if (thread.includes(String(id))) write(1, id, { size: 0.4, discussion: 'thread' });
+    else write(1, id, { size: id % 9 ? 0 : 0.4 });
+  }
+  receiver.start();
+  await clock.advance(0);
+  const others = notes[1]!.map(({ id }) => String(id)).filter((id) => !thread.includes(id));
+  expect(relayed.sort((one, other) => Number(one) - Number(other))).toEqual(others);
+  // Nobody can tell in which discussion they stand.
+  expect(logged).toHaveLength(thread.length);
+
+  asked = [];
+  await clock.advance(minute);
+  expect(asked.length).toBeLessThan(7);
+  expect(logged).toHaveLength(thread.length);
 });
 
 test('while the service is away, nothing counts as relayed', async () => {

@@ -31,11 +31,11 @@ const overlap = 1000;
 
 export const newCursor = (since: number): NoteCursor => ({ since, page: 1, upper: null, seen: {}, scanned: {} });
 
-/** `more`: another page follows. */
-export function examinePage(cursor: NoteCursor, notes: unknown, more: boolean): NotesPage {
+/** `more`: others follow. `before`: the earlier parts of the same page, where it comes in parts. */
+export function examinePage(cursor: NoteCursor, notes: unknown, more: boolean, before?: NotesPage): NotesPage {
   if (!Array.isArray(notes)) throw new Failure('gitlab_invalid_response');
-  const fresh = new Map<string, number>();
-  let { upper } = cursor;
+  const fresh = new Map(before?.fresh);
+  let { upper } = before ?? cursor;
   for (const note of notes) {
     const time = Date.parse(note?.created_at);
     if (Number.isNaN(time)) throw new Failure('gitlab_invalid_response');
