@@ -82,10 +82,13 @@ export async function relayNotes(
 
   const { externalId } = await resolveGitlabMR(connection, object.url, ask);
   if (externalId !== object.externalId) throw new Failure('gitlab_object_identity_mismatch');
-  const lead = Math.abs(clockLead()) > clockTolerance ? clockLead() : 0;
-  let cursor = kept ?? { ...newCursor(bound_at + lead), refused: {} };
+  const lead = clockLead();
+  const bound = bound_at + (Math.abs(lead) > clockTolerance ? lead : 0);
+  // This computer's clock may have been set right since the binding.
+  let cursor = kept ?? { ...newCursor(Math.min(bound, now() + lead)), refused: {} };
 
   const advance = (next: RelayCursor) => keep((cursor = next));
+  if (!kept) advance(cursor);
 
   /** One that is refused for good mustn't hold back the others. */
   async function offer(reference: GitlabReference, times = 0) {

@@ -215,12 +215,20 @@ test('while the service is away, nothing counts as relayed', async () => {
   expect(relayed).toEqual(['11']);
 });
 
-test.each([-3 * minute, 3 * minute])('an instance whose clock is off by %d ms loses no note', async (off) => {
+test.each([
+  ["the instance's clock is slow", -3 * minute, 0],
+  ["the instance's clock is fast", 3 * minute, 0],
+  ["this computer's clock was fast until now", 0, 60 * minute],
+])('no note is lost where %s', async (_, off, wasAhead) => {
   lead = off;
+  bindings[0]!.bound_at! += wasAhead;
   notes[1] = [{ id: 10, created_at: new Date(clock.now() + lead - 5000).toISOString() }];
-  write(1, 11);
+  failing = (path) => (path.includes('/notes') ? new Failure('gitlab_network_unavailable') : undefined);
   receiver.start();
   await clock.advance(0);
+  failing = () => undefined;
+  write(1, 11);
+  await clock.advance(minute);
   expect(relayed).toEqual(['11']);
 });
 
