@@ -5,6 +5,7 @@ import type { WatchedMergeRequest } from '../../../domain/sources/gitlab/merge-r
 import {
   examinePage,
   newCursor,
+  resumed,
   turnPage,
   withRelayed,
   type NoteCursor,
@@ -64,7 +65,8 @@ interface Part {
   tooLong?: boolean;
 }
 
-const pagesAtOnce = 8;
+/** One with news is read twice. */
+const pagesAtOnce = 16;
 /** About once a minute. */
 const mostRefusals = 30;
 /** Clocks that differ by less count as alike. */
@@ -85,7 +87,7 @@ export async function relayNotes(
   const lead = clockLead();
   const bound = bound_at + (Math.abs(lead) > clockTolerance ? lead : 0);
   // This computer's clock may have been set right since the binding.
-  let cursor = kept ?? { ...newCursor(Math.min(bound, now() + lead)), refused: {} };
+  let cursor = kept ? resumed(kept) : { ...newCursor(Math.min(bound, now() + lead)), refused: {} };
 
   const advance = (next: RelayCursor) => keep((cursor = next));
   if (!kept) advance(cursor);
@@ -118,7 +120,8 @@ export async function relayNotes(
     }
   }
 
-  async function relayFresh(fresh: Map<string, number>) {
+  async function relayAll(found: ReadonlyMap<string, number>) {
+    const fresh = new Map(found);
     let isComplete = true;
     for (let page = 1, follows = true; fresh.size > 0 && follows; page++) {
       for await (const part of read('discussions?', page)) {
@@ -178,10 +181,9 @@ export async function relayNotes(
       page = examinePage(cursor, entries, follows, page);
       if (page.last) break;
     }
-    const news = page.fresh.size > 0;
-    await relayFresh(page.fresh);
+    await relayAll(page.fresh);
     advance({ ...turnPage(cursor, page), ...(page.last && { last_poll: Math.floor(now() / 1000) }) });
-    if (news) await save();
+    if (page.fresh.size > 0) await save();
     if (page.last) return;
   }
 }

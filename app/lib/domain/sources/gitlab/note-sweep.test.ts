@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { examinePage, newCursor, turnPage, withRelayed } from './note-sweep.js';
+import { examinePage, newCursor, resumed, turnPage, withRelayed } from './note-sweep.js';
 
 const start = Date.UTC(2026, 0, 5);
 
@@ -11,13 +11,14 @@ function dice(seed: number) {
   };
 }
 
-/** A merge request on which people write while its notes are read, several pages at a time and never all at once. */
+/** A merge request on which people write and delete while its notes are read, never all of them at once. */
 function history(seed: number) {
   const roll = dice(seed);
   const pageLength = 2 + roll(4);
   const notes: { id: number; created_at: string; system: boolean; hidden: boolean }[] = [];
   const relayed: string[] = [];
   let time = start - 3000;
+  let last = 0;
   let cursor = newCursor(start);
 
   function write(most: number) {
@@ -25,17 +26,24 @@ function history(seed: number) {
       // Many share a moment.
       if (roll(3)) time += roll(2) ? roll(900) : roll(5000);
       const created_at = new Date(time).toISOString();
-      notes.unshift({ id: notes.length + 1, created_at, system: roll(5) === 0, hidden: roll(6) === 0 });
+      notes.unshift({ id: ++last, created_at, system: roll(5) === 0, hidden: roll(6) === 0 });
     }
   }
 
+  function erase() {
+    for (let count = roll(Math.floor(pageLength / 2) + 1); count > 0; count--) notes.splice(roll(notes.length), 1);
+  }
+
+  /** Whether the pass is over. */
   function read() {
     const to = cursor.page * pageLength;
     const shown = notes.slice(to - pageLength, to).filter(({ hidden }) => !hidden);
     const page = examinePage(cursor, shown, to < notes.length);
+    // Relaying takes its time.
+    if (page.fresh.size > 0) erase();
     for (const [id, at] of page.fresh) {
       // The connection breaks: this page comes again.
-      if (roll(12) === 0) return false;
+      if (roll(12) === 0) return true;
       relayed.push(id);
       cursor = withRelayed(cursor, id, at);
     }
@@ -45,15 +53,20 @@ function history(seed: number) {
 
   for (let pass = 0; pass < 30; pass++) {
     write(pass % 7 === 0 ? 25 : 4);
-    for (let pages = 0; pages < 3 && !read(); pages++) write(2);
+    erase();
+    cursor = resumed(cursor);
+    for (let pages = 0; pages < 8 && !read(); pages++) write(2);
   }
-  while (!read());
-  while (!read());
+  for (let pass = 0; pass < 30; pass++) {
+    cursor = resumed(cursor);
+    while (!read());
+  }
   const due = notes.filter((note) => !note.system && !note.hidden && Date.parse(note.created_at) >= start);
-  return { relayed, due: due.map(({ id }) => String(id)), cursor };
+  const left = relayed.filter((id) => notes.some((note) => String(note.id) === id));
+  return { relayed: left, due: due.map(({ id }) => String(id)), cursor };
 }
 
-test('each note is relayed exactly once, whatever is written between two reads', () => {
+test('each note is relayed exactly once, whatever is written or deleted between two reads', () => {
   let total = 0;
   for (let seed = 1; seed <= 400; seed++) {
     const { relayed, due, cursor } = history(seed);

@@ -29,6 +29,12 @@ interface NotesPage {
 /** Notes of the same moment may appear one after the other. */
 const overlap = 1000;
 
+/** For the next pass: what was deleted meanwhile has moved unread notes up, to the page before. */
+export const resumed = <Cursor extends NoteCursor>(cursor: Cursor): Cursor => ({
+  ...cursor,
+  page: Math.max(1, cursor.page - 1),
+});
+
 export const newCursor = (since: number): NoteCursor => ({ since, page: 1, upper: null, seen: {}, scanned: {} });
 
 /** `more`: others follow. `before`: the earlier parts of the same page, where it comes in parts. */
@@ -54,9 +60,9 @@ export const withRelayed = <Cursor extends NoteCursor>(cursor: Cursor, id: strin
   scanned: { ...cursor.scanned, [id]: time },
 });
 
-/** Once nothing of the page is left to relay. */
-export function turnPage<Cursor extends NoteCursor>(cursor: Cursor, { upper, last }: NotesPage): Cursor {
-  if (!last) return { ...cursor, upper, page: cursor.page + 1 };
+/** Once nothing of the page is left to relay. If that took a while, later notes may have moved up to it. */
+export function turnPage<Cursor extends NoteCursor>(cursor: Cursor, { fresh, upper, last }: NotesPage): Cursor {
+  if (!last) return { ...cursor, upper, page: fresh.size > 0 ? cursor.page : cursor.page + 1 };
   const since = Math.max(cursor.since, (upper ?? 0) - overlap);
   const relayed = Object.entries({ ...cursor.seen, ...cursor.scanned });
   const seen = Object.fromEntries(relayed.filter(([, time]) => time >= since));
