@@ -112,6 +112,15 @@ test('a mark without its picture is left for later, and holds back nothing else'
   expect(pictures).toEqual([]);
 });
 
+test('a mark whose picture the service has deleted comes without it', async () => {
+  answers[collaboration] = { items: [mark(1), mark(2)] };
+  answers[`${collaboration}/${hex(1)}/attachments/${'a'.repeat(48)}`] = { deleted: true };
+  answers[`${collaboration}/${hex(2)}/attachments/${'a'.repeat(48)}`] = { url: picture };
+  expect(await pull('collaboration')).toBe(false);
+  expect(readSignalEvent(inbox, hex(1))).toMatchObject({ id: hex(1) });
+  expect(calls.at(-1)![1]).toMatchObject({ browser_mark_ids: [hex(1), hex(2)], browser_mark_saved_ids: [hex(2)] });
+});
+
 test('a mark that the user has cleared is not offered for ever', async () => {
   answers[collaboration] = { items: [mark(1)] };
   answers[`${collaboration}/${hex(1)}/attachments/${'a'.repeat(48)}`] = { url: picture };

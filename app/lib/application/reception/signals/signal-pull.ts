@@ -35,6 +35,13 @@ interface Pull {
   assertLive(): void;
 }
 
+interface Screenshots {
+  /** By signal. */
+  found: Map<string, string>;
+  /** The signals for which the service has none any more. */
+  deleted: Set<string>;
+}
+
 const pageLength = 20;
 
 /**
@@ -93,22 +100,23 @@ export function createSignalPull(deps: Dependencies) {
     const items = listOf(answer);
     if (items.length === 0) return false;
 
-    const screenshots = new Map<string, string>();
+    const screenshots: Screenshots = { found: new Map(), deleted: new Set() };
     const ready: SignalRecord[] = [];
     for (const item of items) {
       if (!isMarkWithPicture(item) || (await fetchScreenshot(pull, item, screenshots))) ready.push(item);
     }
     assertLive();
-    added(captureCollaborationSignals(inbox, ready, screenshots));
+    added(captureCollaborationSignals(inbox, ready, screenshots.found));
 
+    const hasPicture = (item: SignalRecord) => isMarkWithPicture(item) && !screenshots.deleted.has(item.id);
     // The picture of a mark that the user has cleared is never kept, and needn't be.
     const isKept = ({ id, attachment_id }: SignalRecord) =>
       readBrowserMarkScreenshot(inbox, id, attachment_id as string) || !readSignalEvent(inbox, id);
-    const marks = ready.filter((item) => item.provider === 'browser' && (!item.attachment_id || isKept(item)));
+    const marks = ready.filter((item) => item.provider === 'browser' && (!hasPicture(item) || isKept(item)));
     const received = {
       ids: idsOf(ready.filter(({ provider }) => provider !== 'browser' && provider !== 'websub')),
       browser_mark_ids: idsOf(marks),
-      browser_mark_saved_ids: markLocalImages ? idsOf(marks.filter(isMarkWithPicture)) : [],
+      browser_mark_saved_ids: markLocalImages ? idsOf(marks.filter(hasPicture)) : [],
       websub_ids: idsOf(ready.filter(({ provider }) => provider === 'websub')),
     };
     const { ids, ...others } = received;
@@ -122,14 +130,18 @@ export function createSignalPull(deps: Dependencies) {
   async function fetchScreenshot(
     { inbox, send, assertLive }: Pull,
     { id, attachment_id }: SignalRecord,
-    found: Map<string, string>,
+    { found, deleted }: Screenshots,
   ): Promise<boolean> {
     const valid = isSignalID(id) && isAttachmentID(attachment_id);
     if (!valid) throw new Failure('invalid_browser_mark');
     if (readBrowserMarkScreenshot(inbox, id, attachment_id)) return true;
     try {
-      const { url } = (await send(`/api/v1/collaboration-signals/${id}/attachments/${attachment_id}`)) as Answer;
-      const screenshot = typeof url === 'string' ? await deps.screenshot(url) : '';
+      const answer = (await send(`/api/v1/collaboration-signals/${id}/attachments/${attachment_id}`)) as Answer;
+      if (!answer.url && answer.deleted === true) {
+        deleted.add(id);
+        return true;
+      }
+      const screenshot = typeof answer.url === 'string' ? await deps.screenshot(answer.url) : '';
       if (!screenshot) throw new Failure('image_unavailable');
       assertLive();
       found.set(id, screenshot);
