@@ -1,15 +1,17 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import type { ReplyReceipt } from '../app/lib/contracts/bridge.js';
 import { beginArtifactDeletion } from '../app/lib/repositories/artifacts/artifact-store.js';
+import { openDomainFile } from '../app/lib/repositories/storage/index.js';
 import { deliveringAccount } from '../test/support/bridge/delivering-account.js';
 import { hurriedBridge } from '../test/support/bridge/hurried-bridge.js';
 import { hurriedClock } from '../test/support/hurried-clock.js';
 import { descendants } from '../test/support/processes.js';
 import { hex } from '../test/support/signals.js';
+import { spoilJSON } from '../test/support/store/damage.js';
 
 /** An account with the real program, in a hurry. */
 async function delivering() {
@@ -112,8 +114,13 @@ test.each(['empty files', 'nothing'])(
   },
 );
 
-test.each(['damaged', 'gone'])('while its store is %s, it still knows what came, and who has it', async (state) => {
-  const { set, bind, receive, launch, kill, outcome, runs, folder, statePath, partition } = await delivering();
+test.each<[string, (file: string) => void]>([
+  ['damaged', (file) => writeFileSync(file, 'x'.repeat(9000))],
+  ['wrong in a byte of an outcome', (file) => spoilJSON(file, '{"action":')],
+  ['wrong in a byte of a comment', (file) => spoilJSON(file, '{"binding_id":')],
+  ['gone', (file) => rmSync(file)],
+])('while its store is %s, it still knows what came, and who has it', async (_, damage) => {
+  const { set, bind, receive, launch, kill, outcome, runs, statePath, partition } = await delivering();
   const [done, working, waiting] = [bind(7), bind(8), bind(9)];
   receive(done, 1);
   const first = launch();
@@ -125,10 +132,9 @@ test.each(['damaged', 'gone'])('while its store is %s, it still knows what came,
   receive(waiting, 4);
   kill();
   await first.ended;
-  for (const name of readdirSync(folder).filter((one) => one.includes('.tasks-'))) {
-    if (state === 'gone' || name.endsWith('-wal')) rmSync(join(folder, name));
-    else writeFileSync(join(folder, name), 'x'.repeat(9000));
-  }
+  const store = `${statePath}.tasks-${partition}.sqlite`;
+  openDomainFile(store).close();
+  damage(store);
   // Files that were written without a flush are empty after a power cut.
   const renewed = [statePath, `${statePath}.batches/${partition}/state.json`];
   for (const file of renewed) writeFileSync(file, '');

@@ -85,11 +85,18 @@ export function openStore(owner: Owner): Database {
   }
 }
 
+/** Of what still has to be done: a single such text would hold up all the others. */
+const unreadable = `
+  SELECT 1 FROM batch JOIN task ON batch_id = batch.id
+    WHERE state <> 'closed' AND (NOT json_valid(payload) OR NOT json_valid(target))
+  UNION ALL SELECT 1 FROM offer WHERE NOT json_valid(payload)
+  UNION ALL SELECT 1 FROM outbox WHERE kind = 'record' AND NOT json_valid(content)`;
+
 /** The same for the one process that may put a new store in the place of a damaged one. */
 export function openSoundStore(owner: Owner): Database {
   try {
     const db = openStore(owner);
-    if (db.pragma('quick_check(1)', { simple: true }) === 'ok') return db;
+    if (db.pragma('quick_check(1)', { simple: true }) === 'ok' && !db.prepare(unreadable).get()) return db;
     db.close();
   } catch (error) {
     if (!isCorrupt(error)) throw error;

@@ -1,7 +1,7 @@
 import { chmodSync, closeSync, existsSync, lstatSync, mkdirSync, openSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
 import SQLite, { type Database, type Statement } from 'better-sqlite3';
-import { Failure, systemCode } from '../../contracts/failure.js';
+import { codeOf, Failure, systemCode } from '../../contracts/failure.js';
 
 /**
  * What was committed outlives a power cut. Without EXTRA a rollback journal that was removed may come back and undo it,
@@ -47,7 +47,10 @@ function create(file: string): void {
   }
 }
 
-export const isCorrupt = (error: unknown): boolean => /^SQLITE_(CORRUPT|NOTADB)/.test(systemCode(error) ?? '');
+/** Stored JSON counts as well: the engine reads it for indexes and checks, and has no code of its own for it. */
+export const isCorrupt = (error: unknown): boolean =>
+  /^SQLITE_(CORRUPT|NOTADB)/.test(systemCode(error) ?? '') ||
+  (systemCode(error) === 'SQLITE_ERROR' && codeOf(error) === 'malformed JSON');
 
 /** Out of the way of a new one, with all that belongs to it. */
 export function setDatabaseAside(file: string): void {

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { spoilJSON } from '../../../../../test/support/store/damage.js';
 import { fillStore } from '../../../../../test/support/store/history.js';
 import { bundle, waitAtGate } from '../../../../../test/support/store/run.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
@@ -34,11 +35,14 @@ test('another process finds what this one would, while this one goes on', async 
 
   domainDB(statePath, 'agents', (db) => db.exec('DELETE FROM conversations'));
   await migrate(root);
+  spoilJSON(domainFile(statePath, 'events'), '{"');
+  await migrate(root);
   truncateSync(domainFile(statePath, 'events'), 5000);
   await migrate(root);
   await migrate(temporaryFolder());
   expect(found).toEqual([
     [statePath, 'domain_reference_missing'],
+    [statePath, 'SQLITE_CORRUPT'],
     [statePath, 'SQLITE_CORRUPT'],
   ]);
 });

@@ -6,6 +6,7 @@ import { domains } from '../../../storage-migrations/sqlite/index.js';
 import { accountStores, migrateAccountDomains, openAccountDomains } from '../accounts.js';
 import { domainFile } from '../files.js';
 import type { Progress } from '../gate-context.js';
+import { isCorrupt } from '../sqlite.js';
 import type { Order, WorkerMessage } from './account-migration.js';
 import { replaceDamagedStores } from './replacement.js';
 
@@ -44,7 +45,7 @@ function goOnBehind() {
 }
 
 // The engine's own texts aren't codes.
-const codeIn = (error: unknown) => systemCode(error) ?? codeOf(error);
+const codeIn = (error: unknown) => (isCorrupt(error) ? 'SQLITE_CORRUPT' : (systemCode(error) ?? codeOf(error)));
 const failed = (statePath: string, error: unknown) => send({ failed: statePath, error: codeIn(error) });
 
 let error: string | null = null;
