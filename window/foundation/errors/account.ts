@@ -46,7 +46,7 @@ export const accountErrors = {
   free_device_limit_exceeded: '免费版的设备数已用完。请在官网停用一台设备，或升级套餐。',
   key_limit_exceeded: '登录的设备已达上限。请在官网停用不再使用的设备。',
   device_disabled: '这台设备已停用。请在官网设备管理中启用，或重新登录。',
-  device_limit_exceeded: '请先在官网设备管理中停用当前设备，再登录这台电脑。',
+  device_limit_exceeded: '请先在官网设备管理中停用另一台设备，再登录这台电脑。',
   another_device_active: '另一台设备正在接收。请先在那台设备停止接收。',
   local_source_device_mismatch: '此来源由另一台设备接收。请在那台设备上操作。',
   stop_bridge_before_switching_service: '请先停止接收，再切换服务。',

@@ -10,7 +10,8 @@ export const feishuErrors = {
     '飞书不支持这种接收人类型（230001 / receive_id_type）。请编辑接收人，重新查询并选择成员。',
   feishu_message_parameter_230001_msg_type:
     '飞书不支持这种消息类型（230001 / msg_type）。请更新 Tavirn 后重新发送测试。',
-  feishu_message_parameter_230001_content: '飞书未接受消息内容（230001 / content）。请更换提醒样式后重新发送测试。',
+  feishu_message_parameter_230001_content:
+    '飞书未接受消息内容（230001 / content）。请在「通知样式」中选择「简洁」，再重新发送测试。',
   feishu_message_parameter_230001_uuid: '飞书未接受消息编号（230001 / uuid）。请重新发送测试。',
   feishu_message_parameter_230001_auth: '飞书未接受发送应用的凭证（230001 / auth）。请核对 App ID 和 App Secret。',
   feishu_message_parameter_230001_auth_type: '飞书未接受发送应用的授权方式（230001 / auth_type）。请重新绑定发送应用。',

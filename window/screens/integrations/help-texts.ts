@@ -70,7 +70,7 @@ const sourceAndReceiving = open('请确认已在详情页添加接收来源，�
 const texts: Record<string, (known: Known) => PlatformHelpTexts> = {
   browser: () => ({
     steps: paragraphs(
-      '发起人从对话的操作栏创建协作，或让当前 Agent 生成邀请。',
+      '发起人在「关联关系」中为对话发起协作，或让当前 Agent 生成邀请。',
       '参与者登录 Tavirn，在协作网站上用浏览器插件提交反馈。',
     ),
     questions: [open('发起人只需接入一个 Agent 并开始接收。')],
