@@ -114,7 +114,7 @@ export const deliveryStatusLabels: ReadonlyMap<string, string> = new Map([
   ['cancelled', '已取消'],
   ['skipped', '无需投递'],
   ['registered', '已识别原对话'],
-  ['unbound', '没有来源标记'],
+  ['unbound', '未关联对话'],
   ['awaiting_registration', '来源尚未核验'],
   ['own_version_recorded', '已记录自身更新'],
 ]);
