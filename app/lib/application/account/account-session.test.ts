@@ -242,12 +242,13 @@ describe('a profile that cannot be read', () => {
     await expect(account.recover({ action: 'other' as never })).rejects.toThrow('invalid_credential_recovery_action');
   });
 
-  test('can be removed, and its account connects again with new keys', async () => {
+  test.each(['lost', 'invalid'])('can be removed when it is %s, and its account connects again', async (fault) => {
     const { account, vault, root, owner } = await locked();
-    vault.loseKey();
+    if (fault === 'lost') vault.loseKey();
+    else writeFileSync(join(root, 'service.json'), '{');
     vault.unlocked = true;
     await account.recover();
-    expect(account.error).toBe('local_credentials_lost');
+    expect(account.error).toBe(`local_credentials_${fault}`);
     await account.forget();
     expect(existsSync(join(root, 'service.json'))).toBe(false);
     await account.connect(service.address, service.control.newKey(), 'official');
