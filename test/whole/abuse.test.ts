@@ -116,7 +116,7 @@ describe.runIf(process.platform === 'linux')('signed in, the application keeps i
     disk.begin();
 
     const after = await openApplication(computer);
-    await after.shows('Please check your space and permissions, then try again.');
+    await after.shows('Please check your disk space and file permissions, then try again.');
     disk.end();
     await after.press('Retry the data upgrade');
     await after.shows('Mara Lindqvist');

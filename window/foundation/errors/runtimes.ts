@@ -43,7 +43,7 @@ export const runtimeErrors = {
   dsh_desktop_profile_busy: 'DeepSeek Harness 正在使用配置。请退出它后重试。',
   dsh_desktop_plugin_install_failed: '未能在 DeepSeek Harness 中安装插件。请退出它后重试。',
   dsh_patches_unclear:
-    'Tavirn 没有改动 DeepSeek Harness 的 cordis.patch.yml，因为看不懂它的写法。请把它改成每项以“- ”开头的列表，再重试。',
+    'Tavirn 没有改动 DeepSeek Harness 的 cordis.patch.yml，因为无法识别它的格式。请把它改成每项以“- ”开头的列表，再重试。',
   opencode_not_found: '没有找到 OpenCode Desktop。请先安装，再重新扫描。',
   opencode_version_unavailable: '无法读取 OpenCode Desktop 的版本。请确认它能启动，再重新扫描。',
   opencode_version_unsupported: 'OpenCode Desktop 支持 2.4.0 和 2.4.2 版本。',

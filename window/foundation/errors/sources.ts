@@ -60,7 +60,7 @@ export const sourceErrors = {
   gitlab_permission_denied: 'GitLab 访问权限不足，请检查项目、MR、讨论与 Webhook 权限。',
   gitlab_network_unavailable: '暂时无法连接 GitLab，请检查 VPN、网络和企业 CA。已保留分页与待发送记录。',
   gitlab_poll_failed:
-    '暂时未能接收 GitLab 的新评论，将自动重试。一直如此时，请核对实例地址是否与 GitLab 页面中的地址一致。',
+    '暂时未能接收 GitLab 的新评论，将自动重试。如果持续失败，请核对实例地址是否与 GitLab 页面中的地址一致。',
   gitlab_local_state_unavailable: '无法读取本机的 GitLab 配置。请重新打开 Tavirn；仍无法读取时重新添加实例。',
   gitlab_rate_limited: 'GitLab 请求暂时受限，将按退避间隔继续读取。',
   gitlab_object_unavailable: '原 GitLab 项目、MR 或讨论已不可访问。',
@@ -77,8 +77,8 @@ export const sourceErrors = {
   gitlab_protocol_required: '当前服务还不支持自托管 GitLab。请更新服务后重试。',
 
   gitlab_api_unavailable: 'GitLab 暂时没有响应。请稍后重试。',
-  gitlab_invalid_response: '此地址的回应不像 GitLab。请核对实例地址。',
-  gitlab_response_too_large: '此地址的回应不像 GitLab。请核对实例地址。',
+  gitlab_invalid_response: '此地址返回的内容不像来自 GitLab。请核对实例地址。',
+  gitlab_response_too_large: '此地址返回的内容不像来自 GitLab。请核对实例地址。',
   invalid_gitlab_ca: '无法读取这份证书。请粘贴完整的 PEM 内容，包括首尾两行。',
   gitlab_connection_changed: 'GitLab 连接刚刚有变化。请刷新状态后重试。',
 

@@ -30,9 +30,9 @@ test('each light says what comes through, and trouble before everything else', a
   ];
   const { wrapper } = await mounted(ConnectionMap, { props: { agents: [agents[0]], sources, active: true } });
   const lights = () => wrapper.findAll('.status-light').map((light) => light.attributes('aria-label'));
-  expect(lights()).toEqual(['Receiving events', 'Setup incomplete', 'Paused', 'Not received', 'Receiving events']);
+  expect(lights()).toEqual(['Receiving events', 'Setup incomplete', 'Paused', 'Not receiving', 'Receiving events']);
   expect(wrapper.findAll('.flow')).toHaveLength(2);
   await wrapper.setProps({ agents: [{ ...agents[0], tone: 'danger', healthLabel: '需要处理' }] });
-  expect(lights()[0]).toBe('Not received');
+  expect(lights()[0]).toBe('Not receiving');
   expect(wrapper.findAll('.flow')).toHaveLength(0);
 });

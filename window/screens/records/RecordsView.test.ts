@@ -166,7 +166,7 @@ test('what goes on by itself is no failure', async () => {
   scripted.answerPath('/api/v1/events/e2', () => ({ event: { ...event, targets }, targets, text: '' }));
   await wrapper.findAll('[data-row]')[1]!.trigger('click');
   await flushPromises();
-  expect(drawer()).toContain('There is no network. This goes on once it is back.');
+  expect(drawer()).toContain('No network connection. Delivery continues once it’s back.');
   expect(drawer()).toContain('Waiting for the link to the conversation to be confirmed.');
   expect(document.querySelector('[role=dialog] .failure')).toBeNull();
 });
