@@ -72,7 +72,7 @@ async function startApplication() {
     for (const event of ['uncaughtException', 'unhandledRejection'] as const) process.on(event, application.fail);
     await application.start();
     if (process.env.TAVIRN_SIGN_IN === '1') {
-      await application.signIn().catch((error: unknown) => console.error(`Tavirn can't sign in: ${codeOf(error)}`));
+      await application.signIn().catch((error: unknown) => console.error(`Tavirn can't log in: ${codeOf(error)}`));
     }
   } catch (error) {
     const expected = error instanceof Failure || systemCode(error) !== undefined;

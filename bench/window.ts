@@ -12,7 +12,7 @@ export async function run(): Promise<boolean> {
   const built = await openBuiltWindow();
   try {
     const figures: Figure[] = [
-      { name: 'painted page to usable sign-in', value: await usually(() => signIn(built)), unit: 'ms' },
+      { name: 'painted page to usable login', value: await usually(() => signIn(built)), unit: 'ms' },
       { name: 'a page, the first time', value: await usually(() => openPage(built, 1)), unit: 'ms' },
       { name: 'a page, later', value: await usually(() => openPage(built, 3)), unit: 'ms' },
       { name: 'an event, the first time', value: await usually(() => openEvent(built, 1)), unit: 'ms' },

@@ -17,7 +17,7 @@ export const systemPackages = {
     { name: 'gir1.2-webkit2-4.1', why: 'the page inside the window', typelib: 'WebKit2-4.1' },
     { name: 'gir1.2-dbusmenu-glib-0.4', why: "the tray's menu", typelib: 'Dbusmenu-0.4' },
     { name: 'xdg-utils', why: 'to open links in your browser', command: 'xdg-open' },
-    { name: 'gnome-keyring', why: 'to keep the sign-in secret', command: 'gnome-keyring-daemon' },
+    { name: 'gnome-keyring', why: 'to keep the login secret', command: 'gnome-keyring-daemon' },
   ],
   virtual: [
     { name: 'xvfb', why: 'a display where there is none', command: 'Xvfb' },

@@ -5,7 +5,7 @@ import type { Account } from './store.js';
 export function connectPage(request: string, computer: string, user: Account['user']): Answer {
   return page(
     200,
-    'Sign in to Tavirn',
+    'Log in to Tavirn',
     `<p>${computer ? `<b>${escaped(computer)}</b> would like` : 'A computer would like'} to receive your feedback.</p>
     <form method="post" action="/connect">
       <input type="hidden" name="request" value="${escaped(request)}">
@@ -16,7 +16,7 @@ export function connectPage(request: string, computer: string, user: Account['us
 }
 
 export const expiredPage = () =>
-  page(410, 'This sign-in has ended', '<p>Start it again in Tavirn. It opens a fresh page for you.</p>');
+  page(410, 'This login has expired', '<p>Start it again in Tavirn. It opens a fresh page for you.</p>');
 
 export const connectedPage = () => page(200, 'Connected', '<p>Return to Tavirn to continue.</p>');
 

@@ -51,7 +51,7 @@ test('a lost key is replaced only once the sign-in that it sealed is gone', asyn
     expect(entries.size).toBe(0);
     writeFileSync(names, before);
   }
-  expect(lines[0]).toContain('sign in again');
+  expect(lines[0]).toContain('log in again');
 
   for (const [name, key] of kept) entries.set(name, key);
   expect((await vault().open(Buffer.from(sealed, 'base64'))).text).toBe('secret');
