@@ -202,10 +202,12 @@ test('events are found by their aliases and batches, unless these are ambiguous'
   const alias = 'a'.repeat(32);
   const shared = 'b'.repeat(32);
   const batched = (id: string, batch_id: string) => agentTarget({ id, batch_id });
+  const ownAnswer = { ...batched('own', 'b2'), status: 'skipped', skip_reason: 'confirmed_self_reply' } as const;
   const items = [
     eventRecord('x', { aliases: [alias, shared], targets: [batched('x', 'b1'), batched('x2', 'b2')] }),
     eventRecord('y', { aliases: [shared], targets: [batched('y', 'b2')], event_items: [{ title: 'y' }] }),
     eventRecord('z', { aliases: ['z'], targets: [batched('z', 'b3')] }),
+    eventRecord('own', { targets: [ownAnswer], event_items: [{ title: 'own' }] }),
   ];
   events.saving(statePath, device, (save) => items.forEach((event) => save(event)));
 
@@ -214,7 +216,8 @@ test('events are found by their aliases and batches, unless these are ambiguous'
   expect(related.map(({ event_items }) => event_items[0])).toEqual(
     [items[0]!, items[1]!].sort((a, b) => (a.id < b.id ? -1 : 1)).map(({ event_items }) => event_items[0]),
   );
-  expect(events.inBatches(statePath, device, ['b2', 'b3'])).toHaveLength(3);
+  expect(events.detail(statePath, device, eventId('own')).related).toHaveLength(3);
+  expect(events.inBatches(statePath, device, ['b2', 'b3'])).toHaveLength(4);
   for (const id of [shared, 'unknown']) expect(() => events.detail(statePath, device, id)).toThrow('event_not_found');
   const resolved = [alias, shared, alias.toUpperCase(), 'z'].map((id) =>
     events.resolveSignalAlias(statePath, device, id),
