@@ -140,7 +140,8 @@ export function createConnectionState({ state, api, generation, errorText, stora
   };
 }
 
-function accountScope({ status }: WindowState): string {
+/** Names the account that is logged in. For one of the user's own service only the change scope does. */
+export function accountScope({ status }: Pick<WindowState, 'status'>): string {
   if (status.accountScope) return status.accountScope;
   return /^\["([0-9a-f]{64})"/.exec(status.changeScope ?? '')?.[1] ?? '';
 }
