@@ -36,14 +36,9 @@ test('the entry that somebody came for stands for its event', () => {
 });
 
 test('a text that goes on in its event ends with a sign for it', () => {
-  const summary = (length: number, event_id?: string) =>
-    nodeSummary(node({ kind: 'feedback', event_id, text: 'x'.repeat(length) })).replace(/^x+/, '');
-  expect([summary(256, 'event'), summary(255, 'event'), summary(254, 'event'), summary(300)]).toEqual([
-    '…',
-    '…',
-    '',
-    '',
-  ]);
+  const summary = (text_continues?: boolean) =>
+    nodeSummary(node({ kind: 'feedback', event_id: 'event', text: 'Please water ', text_continues }));
+  expect([summary(true), summary()]).toEqual(['Please water…', 'Please water ']);
 });
 
 test('long names are cut between characters', () => {

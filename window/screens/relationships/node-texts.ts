@@ -90,13 +90,10 @@ export function nodeArtifacts(
   return [...found.values()];
 }
 
-/** The timeline has at most so much of an event's text, and one less where that would end with half a character. */
-const longestText = 256;
-
 export function nodeSummary({ entries: [lead], artifacts }: Pick<Node, 'entries' | 'artifacts'>): string {
   if (lead!.status) return stateLabel(lead!.status);
   const text = writtenText(lead!);
-  if (linkedEventID(lead!) && text.length >= longestText - 1) return `${text.trimEnd()}…`;
+  if (lead!.text_continues) return `${text.trimEnd()}…`;
   return text || artifacts.map(({ artifact }) => artifactName(artifact)).join(' · ');
 }
 

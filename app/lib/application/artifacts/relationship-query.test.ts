@@ -130,6 +130,16 @@ test('while something is saved at each moment, a timeline is still read once', a
   expect(looks).toBe(3);
 });
 
+test.each([
+  [256, undefined],
+  [257, true],
+])('of a text of %i characters a compact timeline tells whether it goes on', async (length, text_continues) => {
+  await receive('a', bindings[0], undefined, 'x'.repeat(length));
+  const { entries } = await detail({ compact: true });
+  const { text, ...feedback } = entries.find(({ kind }) => kind === 'feedback')!;
+  expect([text!.length, feedback.text_continues]).toEqual([256, text_continues]);
+});
+
 test('a timeline that was open goes on after a clearing that was cut off', async () => {
   let looks = 0;
   const patient: typeof relationsRepository = {

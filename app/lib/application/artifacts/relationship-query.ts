@@ -218,5 +218,6 @@ function shownEntry(entry: PageEntry, provider: string | undefined, compact: boo
   if (!compact || !entry.event_id || (entry.kind !== 'feedback' && entry.kind !== 'delivery')) return shown;
   // The event itself has the rest.
   const { event_items: _items, actor: _actor, source_url: _source, text, ...brief } = shown;
-  return text === undefined ? brief : { ...brief, text: beginning(text, longestText) };
+  if (text === undefined || text.length <= longestText) return { ...brief, text };
+  return { ...brief, text: beginning(text, longestText), text_continues: true };
 }

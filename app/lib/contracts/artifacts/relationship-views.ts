@@ -88,7 +88,12 @@ export interface GeneratedCopy {
 export type ShownEntry = Omit<Stored<'timeline_entries'>, 'event_items'> &
   DeliveryDetails &
   FeedbackHistory &
-  GeneratedCopy & { timeline_node_id: string; event_items?: (EventItem & GeneratedCopy)[] };
+  GeneratedCopy & {
+    timeline_node_id: string;
+    event_items?: (EventItem & GeneratedCopy)[];
+    /** The event has more of the text. */
+    text_continues?: boolean;
+  };
 
 interface Answer {
   schema_version: 1;
