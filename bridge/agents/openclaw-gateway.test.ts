@@ -16,11 +16,15 @@ test.each([
   ['none of a few', [row('other')], 'original_session_not_found'],
   ['two of the same name', [row('mine'), row('mine')], 'original_session_ambiguous'],
   ["another agent's", [row('mine', 'helper')], 'openclaw_session_owner_mismatch'],
-  ['listed among more than one list holds', [...many.slice(1), row('mine')], undefined],
-  ['maybe among those that are not listed', many, 'openclaw_session_list_incomplete'],
+  ['behind more than one list holds', [...many, row('mine')], undefined],
+  ['none of more than one list holds', [...many, row('other')], 'original_session_not_found'],
 ])('a conversation that is %s', async (_name, sessions, error) => {
-  const ask = async ([, command]: string[]) =>
-    command === 'status' ? { rpc: { ok: true } } : { sessions, count: sessions.length };
+  const ask = async ([, command, , , params]: string[]) => {
+    if (command === 'status') return { rpc: { ok: true } };
+    const { limit, search = '' } = JSON.parse(params!) as { limit: number; search?: string };
+    const page = sessions.filter(({ sessionId }) => sessionId.includes(search)).slice(0, limit);
+    return { sessions: page, count: page.length };
+  };
   const target = { session_id: 'mine', agent_id: 'main' } as Target;
   const checked = await checkConversation(ask, target).catch((failure: Error) => failure.message);
   expect(checked).toBe(error);

@@ -3,7 +3,11 @@ import { promisify } from 'node:util';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import { isLoopback } from '../../app/lib/domain/loopback.js';
 import { openClawLimits } from '../../app/lib/host/openclaw/command-line.js';
-import { incompleteList, readGatewaySessions } from '../../app/lib/host/openclaw/gateway-sessions.js';
+import {
+  incompleteList,
+  readGatewaySessions,
+  type GatewaySessions,
+} from '../../app/lib/host/openclaw/gateway-sessions.js';
 import { isStrangersPort } from '../../app/lib/host/tcp-table.js';
 import type { Target } from '../store/records.js';
 
@@ -40,10 +44,12 @@ export async function checkConversation(ask: AskOpenClaw, { session_id, agent_id
   const listed = readGatewaySessions(ask);
   listed.catch(() => {});
   if (!(await isOwn(await ask(['gateway', 'status', '--json'])))) throw new Failure('openclaw_local_gateway_required');
-  const { sessions, complete } = await listed;
-  const matches = sessions.filter((row) => row?.sessionId === session_id);
-  // Whoever has thousands of conversations still gets feedback in those that are listed.
-  if (matches.length === 0) throw complete ? new Failure('original_session_not_found') : incompleteList();
+  const matchesIn = ({ sessions }: GatewaySessions) => sessions.filter((row) => row?.sessionId === session_id);
+  let found = await listed;
+  // The list comes first, since many may share it. Of thousands of conversations it lacks some.
+  if (!found.complete && matchesIn(found).length === 0) found = await readGatewaySessions(ask, session_id);
+  const matches = matchesIn(found);
+  if (matches.length === 0) throw found.complete ? new Failure('original_session_not_found') : incompleteList();
   if (matches.length > 1) throw new Failure('original_session_ambiguous');
   const { key } = matches[0]!;
   if (typeof key !== 'string' || !key.startsWith(`agent:${agent_id}:`)) {

@@ -37,8 +37,9 @@ export async function runGateway(state: string): Promise<void> {
       return { hash: hashOf(config), config };
     },
     'plugins.reload': ({ id }: { id: string }) => plugins.reload(id),
-    'sessions.list'({ limit = 1000 }: { limit?: number }) {
-      const sessions = conversations.list().map(({ sessionId, key }) => ({ sessionId, key }));
+    'sessions.list'({ limit = 1000, search = '' }: { limit?: number; search?: string }) {
+      const all = conversations.list().map(({ sessionId, key }) => ({ sessionId, key }));
+      const sessions = all.filter(({ sessionId, key }) => `${sessionId} ${key}`.includes(search));
       const page = sessions.slice(0, limit);
       return { sessions: page, count: page.length, hasMore: page.length < sessions.length };
     },

@@ -9,7 +9,7 @@ export interface GatewaySession {
 
 const pageSize = 1000;
 
-interface GatewaySessions {
+export interface GatewaySessions {
   sessions: (GatewaySession | null)[];
   /** There may be more than one call can list. */
   complete: boolean;
@@ -17,9 +17,15 @@ interface GatewaySessions {
 
 export const incompleteList = () => new Failure('openclaw_session_list_incomplete');
 
-/** The conversations of OpenClaw's gateway. `ask` runs its command line and gives the JSON that it prints. */
-export async function readGatewaySessions(ask: (args: string[]) => Promise<any>): Promise<GatewaySessions> {
-  const params = JSON.stringify({ limit: pageSize, includeDerivedTitles: false, includeLastMessage: false });
+/**
+ * The conversations of OpenClaw's gateway, or those with a text in their id or name. `ask` runs its command line and
+ * gives the JSON that it prints.
+ */
+export async function readGatewaySessions(
+  ask: (args: string[]) => Promise<any>,
+  search?: string,
+): Promise<GatewaySessions> {
+  const params = JSON.stringify({ limit: pageSize, includeDerivedTitles: false, includeLastMessage: false, search });
   const list = ['gateway', 'call', 'sessions.list', '--params', params, '--json'];
   const page = await ask([...list, '--timeout', String(openClawLimits.gateway)]);
   const { sessions, count, hasMore, nextCursor, nextOffset } = page ?? {};
