@@ -1,3 +1,4 @@
+import { Failure } from '../../../contracts/failure.js';
 import type { Frozen, PlatformApp } from '../../../contracts/profile.js';
 import { commentEvent } from '../../../domain/sources/feishu/app-access.js';
 import { larkProvider, type DocumentProvider } from '../../../domain/sources/feishu/provider.js';
@@ -30,12 +31,18 @@ export const createSocketConnector =
       handlers: { [commentEvent]: handler },
       async post(url, data) {
         const headers = { 'content-type': 'application/json' };
-        const { text } = await requestText(
+        const { response, text } = await requestText(
           url,
           { method: 'POST', headers, body: JSON.stringify(data) },
           { fetcher: cancelledBy(closing.signal, fetcher), timeout: 15_000, maxBytes: 65_536 },
         );
-        return JSON.parse(text) as unknown;
+        const answer = JSON.parse(text) as { code: number; data: { URL: string } };
+        // Only a certificate shows who listens there. Where the platform is played on this computer, there is none.
+        const protocol = response.url.startsWith('http:') ? 'ws:' : 'wss:';
+        if (answer.code === 0 && new URL(answer.data.URL).protocol !== protocol) {
+          throw new Failure('feishu_invalid_response');
+        }
+        return answer;
       },
     });
     return {
