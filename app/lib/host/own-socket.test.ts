@@ -52,16 +52,25 @@ test('a link leads to its socket, unless somebody could exchange a folder below 
   await listen(socket);
   symlinkSync(socket, join(folder, 'link'));
   expect(findOwnSocket(join(folder, 'link'))).toBe(socket);
-  const deep = join(folder, 'deep'.repeat(30));
-  mkdirSync(deep);
-  symlinkSync(deep, join(folder, 'short'));
-  await listen(join(folder, 'short/a.sock'));
-  expect(findOwnSocket(join(folder, 'short/a.sock'))).toBe(join(folder, 'short/a.sock'));
   chmodSync(folder, 0o777);
   expect(findOwnSocket(join(folder, 'link'))).toBeUndefined();
   vi.stubEnv('HOME', join(folder, 'inner'));
   onTestFinished(() => void vi.unstubAllEnvs());
   expect(findOwnSocket(join(folder, 'link'))).toBe(socket);
+});
+
+test('a link to a place with too long a name counts, unless somebody could exchange a link on the way', async () => {
+  const folder = realpathSync(temporaryFolder());
+  const deep = join(folder, 'deep'.repeat(30));
+  const links = join(folder, 'links');
+  for (const made of [deep, links]) mkdirSync(made);
+  symlinkSync(deep, join(links, 'second'));
+  symlinkSync('links/second', join(folder, 'first'));
+  const socket = join(folder, 'first/a.sock');
+  await listen(socket);
+  expect(findOwnSocket(socket)).toBe(socket);
+  chmodSync(links, 0o777);
+  expect(findOwnSocket(socket)).toBeUndefined();
 });
 
 asRoot("no agent's socket is spoken to once somebody else has taken its name", async () => {
