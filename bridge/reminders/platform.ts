@@ -38,6 +38,8 @@ interface Request {
 }
 
 const unexplained = (code: number) => `api_${code}`;
+/** Of the open platform, of messages, and of a group's webhook. */
+const tooManyCalls: unknown[] = [99991400, 230020, 11232];
 const wrongApp = new Set([10003, 10014]);
 const noPermission = new Set([99991672, 99991679]);
 const noMessages = 230027;
@@ -69,7 +71,7 @@ export function createPlatform({ provider, origin = larkProvider(provider).api }
     }
     const code = answer?.code ?? answer?.StatusCode;
     if (code === 0) return answer;
-    if (status === 429) throw new Failure('rate_limited');
+    if (status === 429 || tooManyCalls.includes(code)) throw new Failure('rate_limited');
     const isNumber = typeof code === 'number';
     if (status >= 500 && !(sends && isNumber)) throw new Failure(lost);
     throw new Failure(`${provider}_${isNumber ? refusal(code, answer!) : `http_${status}`}`);

@@ -133,7 +133,9 @@ test('only what no agent handles, if the user wants it so', async () => {
 
 test.each([
   ['refused', { status: 400, body: '{"code":230002}' }, 'failed lark_api_230002'],
-  ['busy', { status: 429, body: '{}' }, 'pending rate_limited'],
+  ['for later', { status: 429, body: '{}' }, 'pending rate_limited'],
+  ['for later, by its code', { status: 400, body: '{"code":99991400}' }, 'pending rate_limited'],
+  ['for later, as if all were well', { status: 200, body: '{"code":11232}' }, 'pending rate_limited'],
   ['silent', 'drop' as const, 'uncertain lark_delivery_outcome_unknown'],
 ])('a message that the platform leaves %s', async (_name, answer, result) => {
   const { note, pump, platform, results, run, dir, key } = await reminders();
