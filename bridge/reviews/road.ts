@@ -101,7 +101,7 @@ export function createReviewRoad({ context, configuration, key, say, timers, arr
     }
   }
 
-  const intake = createErrand({ run: receive, timers, longestPause: every });
+  const intake = createErrand({ run: receive, timers, longestPause: configuration.poll_seconds * 1000 });
   const reports = createErrand({ run: report, timers });
   const settling = createErrand({ run: settle, timers, longestPause: every });
   const errands = [intake, reports, settling];
