@@ -53,6 +53,22 @@ test('a remark of which the service tells neither author nor text reaches the co
   await handedOver();
 });
 
+test('a service that has forgotten a remark’s answer, and offers it again, is told once more', async () => {
+  const { service, launch, say, handedOver, answer, round, ...account } = await reviewed();
+  const reports = () => service.control.seen().flatMap(({ call, data }) => (/report$/.test(call) ? data.sequence : []));
+  const { wakeReviews } = launch();
+  const feedback = say('Larger');
+  await handedOver();
+  answer(account.runs()[0]!.batch_id);
+  wakeReviews();
+  await expect.poll(reports).toEqual([1, 2]);
+  const body = JSON.stringify({ items: [{ round: round.id, feedback, revision: 1 }] });
+  service.control.fail({ path: '/api/collaboration/v1/device/inbox', fault: { status: 200, body } });
+  wakeReviews();
+  await expect.poll(reports).toEqual([1, 2, 1, 2]);
+  expect(account.runs()).toHaveLength(1);
+});
+
 test('comments and remarks for one conversation come one after the other', async () => {
   const { service, launch, say, set, handedOver, pull: url, ...account } = await reviewed();
   set('hold', true);

@@ -47,6 +47,7 @@ export function createReviewRoad({ context, configuration, key, say, timers, arr
       const names = saved.map(({ round, feedback, revision }) => ({ round, feedback, revision }));
       // If only the answer is lost, they aren't offered again.
       await call('/device/received', { items: names }).finally(() => tell('intake_changed'));
+      reports.ask();
       more = hasMore === true;
     }
   }

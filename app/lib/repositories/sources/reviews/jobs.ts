@@ -44,11 +44,14 @@ export interface DueReport extends FeedbackPlace {
   payload: Record<string, unknown>;
 }
 
-/** Makes jobs of those that aren't known yet, and gives all that are safe here now. */
+/** Makes jobs of those that aren't known yet, has the others reported anew, and gives all that are safe here now. */
 export function saveRemarks<Item extends Remark>(context: ReviewContext, remarks: readonly Item[]): Item[] {
   const insert = `INSERT INTO jobs (ref, round_id, feedback, revision, body, phase)
     SELECT :ref, id, :feedback, :revision, :body, 'queued' FROM rounds WHERE id = :round
       AND NOT EXISTS (SELECT 1 FROM jobs WHERE round_id = :round AND feedback = :feedback AND revision >= :revision)`;
+  // A service that was restored from a backup has forgotten them.
+  const repeat = `UPDATE reports SET sent = 0
+    WHERE ref IN (SELECT ref FROM jobs WHERE round_id = ? AND feedback = ? AND revision = ?)`;
   if (remarks.length === 0) return [];
   return writeReviews(context, (db) =>
     transaction(db, () => {
@@ -56,6 +59,7 @@ export function saveRemarks<Item extends Remark>(context: ReviewContext, remarks
         const { round, feedback, revision } = remark;
         const ref = randomBytes(32).toString('hex');
         statement(db, insert).run({ ref, round, feedback, revision, body: JSON.stringify(remark) });
+        statement(db, repeat).run(round, feedback, revision);
       }
       dropOutdated(db);
       return remarks.filter(({ round }) => statement(db, 'SELECT 1 FROM rounds WHERE id = ?').get(round));
