@@ -5,6 +5,7 @@ import { migrateDomains } from '../app/lib/repositories/storage/index.js';
 import { startIngestion } from '../test/support/store/ingestion.js';
 import { partition, sha256, writeCommit } from '../test/support/store/journal.js';
 import { device, eventRecord } from '../test/support/store/records.js';
+import { measureTaking } from './store/bridge.js';
 import { gateEntry, lookAtJournals, rawWrites, readEverything, withStore } from './store/floors.js';
 import { buildHistory, comment } from './store/history.js';
 import { measureInbox } from './store/inbox.js';
@@ -30,6 +31,7 @@ export async function run(args: string[]): Promise<boolean> {
     await measureInbox(statePath, rounds),
     await measureOpening(statePath),
     await measureBatches(),
+    await measureTaking(),
     await measureList(statePath, rounds, blocks),
     await measureProjection(long, rounds),
     ...(await measureTimeline(long, rounds, blocks)),

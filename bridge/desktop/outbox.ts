@@ -152,7 +152,9 @@ async function publish(file: string, text: string, time: number): Promise<void> 
 }
 
 function openBatches(db: Database) {
-  const open = `SELECT id, wait_reason FROM batch WHERE state IN ('queued', 'starting', 'running') ORDER BY first_at`;
+  // The first condition is that of the index.
+  const open = `SELECT id, wait_reason FROM batch
+    WHERE state <> 'closed' AND state IN ('queued', 'starting', 'running') ORDER BY first_at`;
   const rows = statement<[], { id: string; wait_reason: string }>(db, open).all();
   const entries = rows.map(({ id, wait_reason }) => [id, wait_reason ? { wait_reason } : {}]);
   return { version: 1, batches: Object.fromEntries(entries) as Record<string, { wait_reason?: string }> };
