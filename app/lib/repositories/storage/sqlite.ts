@@ -21,8 +21,10 @@ export function openDomainFile(file: string): Database {
   else if (mode !== 0o600) chmodSync(file, 0o600);
   const db = new SQLite(file, { timeout: 5000 });
   try {
-    // Whoever commits writes a full log back: the shorter it is, the shorter everything else has to wait.
-    db.exec(`${lasting}; PRAGMA foreign_keys = ON; PRAGMA wal_autocheckpoint = 500`);
+    // Whoever commits writes a full log back: the shorter it is, the shorter everything else has to wait. Its file
+    // would stay as large as the largest transaction ever.
+    db.exec(`${lasting}; PRAGMA foreign_keys = ON;
+      PRAGMA wal_autocheckpoint = 500; PRAGMA journal_size_limit = 16777216`);
   } catch (error) {
     db.close();
     throw error;
