@@ -8,11 +8,12 @@ import { createRelationshipDeletion } from '../lib/application/artifacts/relatio
 import { createRelationshipQuery } from '../lib/application/artifacts/relationship-query.js';
 import { createRelationshipService } from '../lib/application/artifacts/relationship-service.js';
 import { createArtifactCallbackClient } from '../lib/clients/artifacts/artifact-callback.js';
-import type { ServiceCall } from '../lib/contracts/account.js';
+import type { Capabilities, ServiceCall } from '../lib/contracts/account.js';
 import type { ListedReview } from '../lib/contracts/artifacts/relationship-views.js';
 import type { DomainContext } from '../lib/contracts/domain-context.js';
 import { Failure } from '../lib/contracts/failure.js';
 import type { OperationLease } from '../lib/contracts/operations.js';
+import { signBinding } from '../lib/domain/artifacts/binding-request.js';
 import { withIntegration } from '../lib/domain/openclaw/integration.js';
 import { reviewOperation } from '../lib/domain/sources/reviews/operations.js';
 import { writeTimelineFile } from '../lib/host/artifacts/timeline-file.js';
@@ -136,6 +137,11 @@ export function composeArtifacts(needs: Dependencies) {
         async send(endpoint, data) {
           context.assertCurrent();
           return router.backgroundApi(endpoint, data);
+        },
+        async prove({ binding_id: id, object_key: object }) {
+          const caps: Capabilities = await router.backgroundApi('/api/v1/capabilities');
+          const identity = await accounts.routes.ensure(caps, router.backgroundApi);
+          return signBinding({ id, object }, caps, context.owner, identity);
         },
       }),
     /** Asks the service about bindings whose outcome is unknown. */

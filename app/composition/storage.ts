@@ -223,7 +223,8 @@ export function composeStorage(needs: Dependencies) {
   function trouble(): StorageTrouble | null {
     const held = recovery.snapshot();
     if (!held || !waiting || !tellsOfDamage(held.error)) return held;
-    return { ...held, damagedHistory: folderOf(waiting) };
+    const folder = held.error === 'artifact_storage_corrupt' ? dirname(waiting) : folderOf(waiting);
+    return { ...held, damagedHistory: folder };
   }
 
   function status(): Pick<FullStatus, 'storageRecovery' | 'domainAgents' | 'dataCaptureError'> {

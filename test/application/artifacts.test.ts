@@ -1,11 +1,13 @@
 import { request } from 'node:http';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ArtifactBinding } from '../../app/lib/contracts/artifacts/artifact-bindings.js';
 import { historyPartition } from '../../app/lib/domain/account/account-scope.js';
+import { artifactDatabaseFile } from '../../app/lib/repositories/artifacts/artifact-store.js';
 import { localService } from '../support/account.js';
 import { changeStoredProfile, readStoredProfile, startApplication } from '../support/application.js';
+import { spoilJSON } from '../support/store/damage.js';
 import { receivedTask, sha256, writeCommit, writeEvidence } from '../support/store/journal.js';
 
 const integration = { installed: true, version: 2, installationId: 'one' };
@@ -19,11 +21,15 @@ async function begin() {
   await first.quit();
   await changeStoredProfile(first, { integration, agent: '/bin/openclaw' });
   const { baseURL, spaceId } = await readStoredProfile(first);
-  const application = await startApplication({ service, dataFolder: first.dataFolder, vault: first.vault });
-  const programs = join(application.shell.app.applicationFolder, 'bin');
-  mkdirSync(programs);
-  writeFileSync(join(programs, 'bridge'), '#!/bin/sh\n', { mode: 0o755 });
-  await application.status();
+  async function start() {
+    const application = await startApplication({ service, dataFolder: first.dataFolder, vault: first.vault });
+    const programs = join(application.shell.app.applicationFolder, 'bin');
+    mkdirSync(programs);
+    writeFileSync(join(programs, 'bridge'), '#!/bin/sh\n', { mode: 0o755 });
+    await application.status();
+    return application;
+  }
+  const application = await start();
 
   const envelope = { expectedService: baseURL, expectedSpace: spaceId, installationId: 'one', contract_version: 2 };
   const ask = (path: string, input: object) =>
@@ -39,7 +45,7 @@ async function begin() {
     });
   const [account] = readdirSync(join(first.dataFolder, 'spaces'));
   const statePath = join(first.dataFolder, 'spaces', account!, 'bridge.json.state');
-  return { service, application, ask, statePath };
+  return { service, application, start, ask, statePath };
 }
 
 test("an agent's reply counts once the service has seen it", async () => {
@@ -74,6 +80,27 @@ test('a deleted relationship ends at the service too, and never comes back', asy
   expect(answer).toEqual({ deleted: true, id });
   await expect.poll(() => service.control.bindings()).toMatchObject([{ id, status: 'disabled' }]);
   expect(await ask('/origin', { action: 'bind', url })).toEqual({ error: 'relationship_deleted' });
+});
+
+test('the readable ones of damaged bindings go on, and agents can make the others anew', async () => {
+  const { service, application, start, ask, statePath } = await begin();
+  const lost = await ask('/origin', { action: 'bind', url });
+  const kept = await ask('/origin', { action: 'bind', url: 'https://github.com/tavirn/plans/pull/8' });
+  const list = () => application.tavirn.relationships({ action: 'list', compact: true });
+  await expect.poll(list).toMatchObject({ items: [{ relationship_count: 2 }] });
+  await application.quit();
+  spoilJSON(artifactDatabaseFile(statePath), `"id":"${lost.binding_id}"`);
+
+  const { status, tavirn } = await start();
+  const storageRecovery = { error: 'artifact_storage_corrupt', damagedHistory: dirname(statePath) };
+  expect(await status()).toMatchObject({ connected: false, storageRecovery });
+  await tavirn.recoverStorage({ beginAnew: true });
+  // Whatever has ended here is told to the service together.
+  const { authorizationRevision: authorization_revision } = await status();
+  await tavirn.relationships({ action: 'delete', id: kept.binding_id, confirm: true, authorization_revision });
+  const ended = [lost, kept].map(({ binding_id: id }) => ({ id, status: 'disabled' }));
+  await expect.poll(() => service.control.bindings()).toMatchObject(ended);
+  expect(await ask('/origin', { action: 'bind', url })).toMatchObject({ status: 'verified' });
 });
 
 test('feedback with its reply is shown where the conversation is, and its event leads there', async () => {

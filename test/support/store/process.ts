@@ -13,6 +13,7 @@ import {
   withDomainStorage,
   type Progress,
 } from '../../../app/lib/repositories/storage/index.js';
+import { mendNeighbours } from '../../../app/lib/repositories/storage/upgrade/neighbours.js';
 import { endBeforeCall } from '../sudden-end.js';
 import { device, eventRecord } from './records.js';
 
@@ -20,7 +21,7 @@ import { device, eventRecord } from './records.js';
 
 export interface Task {
   statePath: string;
-  work: 'enter' | 'clear' | 'hold' | 'write';
+  work: 'enter' | 'clear' | 'hold' | 'write' | 'mend';
   /** Dies just before this one of its calls to SQLite and the file system. */
   dieAtCall?: number;
   /** Dies as soon as this phase is reported. */
@@ -34,7 +35,7 @@ const calls = endBeforeCall(dieAtCall);
 const statement = new SQLite(':memory:').prepare('SELECT 1');
 calls.count(SQLite.prototype, 'exec', 'pragma', 'close');
 calls.count(Object.getPrototypeOf(statement), 'run', 'all');
-calls.count(fs, 'mkdirSync', 'openSync', 'fsyncSync');
+calls.count(fs, 'mkdirSync', 'openSync', 'fsyncSync', 'renameSync', 'linkSync');
 syncBuiltinESMExports();
 
 const onProgress = ({ phase, domain }: Progress) => {
@@ -44,6 +45,7 @@ const onProgress = ({ phase, domain }: Progress) => {
 const works: Record<Task['work'], () => unknown> = {
   enter: () => void migrateDomains(statePath, { onProgress }),
   clear: () => clearStoredHistory(statePath, device, { onProgress }),
+  mend: () => mendNeighbours(statePath),
   hold: () =>
     withDomainStorage(statePath, () => {
       // Neither of these may let go of the gate.

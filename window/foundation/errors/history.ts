@@ -37,7 +37,7 @@ export const historyErrors = {
   artifact_binding_disabled: '这个产物的关联已停用。请在原对话中重新关联。',
   artifact_binding_mismatch: '这个产物的关联与当前对话不符。请在原对话中操作。',
   artifact_storage_unavailable: '暂时无法读取本机的产物关联。请重新打开 Tavirn。',
-  artifact_storage_corrupt: '本机的关联记录无法读取，原数据已保留。请查看诊断。',
+  artifact_storage_corrupt: '本机的一些产物关联无法读取。',
   artifact_storage_permissions: '暂时无法读取本机的产物关联。请重新打开 Tavirn。',
   artifact_storage_upgrade_required: '本机的关联记录来自更新的版本。请更新 Tavirn。',
   artifact_local_binding_missing: '这个产物的关联已不在本机。请在原对话中重新关联。',

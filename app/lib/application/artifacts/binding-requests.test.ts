@@ -11,7 +11,13 @@ import { syncArtifactBindings, syncArtifactDeletions } from './binding-sync.js';
 let service: LocalService;
 let desktop: Awaited<ReturnType<typeof knownDevice>>;
 let statePath: string;
-const context = () => ({ statePath, device: desktop.identity.device, send: desktop.send, assertCurrent: () => {} });
+const context = () => ({
+  statePath,
+  device: desktop.identity.device,
+  send: desktop.send,
+  prove: () => Promise.reject(new Error('It has a proof.')),
+  assertCurrent: () => {},
+});
 
 beforeEach(async () => {
   service = await localService();

@@ -4,8 +4,8 @@ import type { Capabilities } from '../../contracts/account.js';
 import type { ArtifactBinding, ArtifactObject } from '../../contracts/artifacts/artifact-bindings.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import type { WorkContext } from '../../data-contracts/index.js';
-import { signDevice } from '../../domain/account/device-proof.js';
 import { verifyArtifactIdentity, type ArtifactIdentity } from '../../domain/artifacts/artifact-identity.js';
+import { signBinding } from '../../domain/artifacts/binding-request.js';
 import { sameRuntimeConversation } from '../../domain/artifacts/runtime-conversation.js';
 import { beginning } from '../../domain/facts.js';
 import { isHex } from '../../domain/ids.js';
@@ -121,22 +121,8 @@ function newRecord(
   }
   const kept = orphan ? null : previous;
   const id = kept?.origin.id ?? randomBytes(16).toString('hex');
-  const proof =
-    kept?.origin.proof ??
-    signDevice(
-      {
-        v: 1,
-        purpose: 'artifact-binding',
-        service: caps.originService,
-        space: profile.spaceId,
-        device: identity.device,
-        object: object.externalId,
-        binding_id: id,
-        runtime: input.work_context?.runtime,
-        tenant: found.tenant_key || undefined,
-      },
-      identity.privateKey,
-    );
+  const claims = { id, object: object.externalId, runtime: input.work_context?.runtime, tenant: found.tenant_key };
+  const proof = kept?.origin.proof ?? signBinding(claims, caps, profile, identity);
   return {
     ...found,
     object,

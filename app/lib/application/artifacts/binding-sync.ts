@@ -1,4 +1,4 @@
-import type { ArtifactBinding, ArtifactDeletion } from '../../contracts/artifacts/artifact-bindings.js';
+import type { ArtifactBinding, ArtifactDeletion, BindingRequest } from '../../contracts/artifacts/artifact-bindings.js';
 import { codeOf, Failure } from '../../contracts/failure.js';
 import { receiptStatus } from '../../domain/artifacts/binding-request.js';
 import {
@@ -70,7 +70,9 @@ function unlessOvertaken(save: () => void): void {
   }
 }
 
-type DeletionContext = Omit<BindingContext, 'device'>;
+interface DeletionContext extends Omit<BindingContext, 'device'> {
+  prove: (job: ArtifactDeletion) => Promise<string>;
+}
 
 /** Tells the service of deleted bindings until it has confirmed each. */
 export async function syncArtifactDeletions(request: DeletionContext): Promise<void> {
@@ -91,8 +93,11 @@ export async function syncArtifactDeletions(request: DeletionContext): Promise<v
   }
 }
 
-async function disable({ send, assertCurrent }: DeletionContext, job: ArtifactDeletion): Promise<void> {
-  const receipt = await send('/api/v1/artifact-bindings/disable', JSON.parse(job.request!));
+async function disable({ send, prove, assertCurrent }: DeletionContext, job: ArtifactDeletion): Promise<void> {
+  const request = JSON.parse(job.request!) as BindingRequest;
+  // Of a binding that was damaged only its id is left.
+  request.proof ??= await prove(job);
+  const receipt = await send('/api/v1/artifact-bindings/disable', request);
   assertCurrent();
   if (receiptStatus(receipt, job) !== 'disabled') throw new Failure('artifact_binding_response_mismatch');
 }

@@ -66,11 +66,12 @@ const publicCodes = new Set([
   'domain_backup_invalid',
   'domain_reference_missing',
   'domain_scope_mismatch',
+  'artifact_storage_corrupt',
 ]);
 
 /** Whether a code of these tells of stores that are as they shouldn't be, and not of what keeps them from being used. */
 export const tellsOfDamage = (code: string): boolean =>
-  code.startsWith('domain_') && code !== 'domain_storage_upgrade_required';
+  code === 'artifact_storage_corrupt' || (code.startsWith('domain_') && code !== 'domain_storage_upgrade_required');
 
 export function storageRecoveryCode(error: unknown): string {
   const code = codeOf(error);

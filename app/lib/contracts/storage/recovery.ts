@@ -1,11 +1,11 @@
 /** Why this computer can't use its data. */
 export interface StorageTrouble {
   error: string;
-  /** The folder of the account's history, if that is damaged: it can be set aside, and a new one begun. */
+  /** Where the account's history or its bindings lie, if they are damaged: they can be set aside, and new ones begun. */
   damagedHistory?: string;
 }
 
 export interface RecoverStorage {
-  /** What is damaged of the history stays beside the new one. */
+  /** What is damaged stays beside what is new. */
   beginAnew?: boolean;
 }

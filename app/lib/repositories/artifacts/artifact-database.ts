@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { codeOf, Failure } from '../../contracts/failure.js';
+import type { Contents } from '../storage/mending.js';
 import { openDomainFile, transaction } from '../storage/sqlite.js';
 
 export const artifactDatabaseFile = (statePath: string) => `${statePath}.bindings.sqlite`;
@@ -53,6 +54,21 @@ const deletions = `
     remote_complete INTEGER NOT NULL DEFAULT 0,
     error TEXT NOT NULL DEFAULT ''
   )`;
+
+export const bindingContents: Contents = {
+  prepare,
+  tables: {
+    // One row that contradicts itself would make every list fail.
+    artifact_bindings: `CASE WHEN json_valid(payload) THEN
+      payload ->> '$.origin.id' IS binding_id AND payload ->> '$.origin.status' IS status
+      AND payload ->> '$.device_id' IS device_id AND payload ->> '$.object.externalId' IS object_key
+      AND format('artifact:v%s:%s:%s:%s:%s', payload ->> '$.object.identity_version', payload ->> '$.object.provider',
+        payload ->> '$.object.instance', payload ->> '$.object.kind', payload ->> '$.object.native_id') IS object_key
+      ELSE FALSE END`,
+    artifact_revocations: 'TRUE',
+    artifact_deletions: 'request IS NULL OR json_valid(request)',
+  },
+};
 
 function prepare(db: Database): void {
   const version = db.pragma('user_version', { simple: true });

@@ -235,13 +235,15 @@ function deletionJob(db: Database, device: string, binding: string): ArtifactDel
 
 const sentMembers = ['identity_version', 'provider', 'instance', 'kind', 'native_id', 'externalId', 'url'] as const;
 
+export const endingRequest = (record: Parameters<typeof bindingRequest>[0]): string =>
+  JSON.stringify(bindingRequest(record, pick(record.object, sentMembers)));
+
 /** Keeps what the service needs to end the binding, and nothing of its conversation. */
 function addDeletionJob(db: Database, record: ArtifactBinding): ArtifactDeletion {
   const { device_id, object, origin } = record;
   const revoke = 'INSERT INTO artifact_revocations VALUES (?, ?, ?, ?)';
   statement(db, revoke).run(object.externalId, origin.id, device_id, Date.now());
-  const request = JSON.stringify(bindingRequest(record, pick(object, sentMembers)));
   const add = 'INSERT INTO artifact_deletions (binding_id, device_id, object_key, request) VALUES (?, ?, ?, ?)';
-  statement(db, add).run(origin.id, device_id, object.externalId, request);
+  statement(db, add).run(origin.id, device_id, object.externalId, endingRequest(record));
   return deletionJob(db, device_id, origin.id)!;
 }

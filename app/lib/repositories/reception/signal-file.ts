@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import type { Database } from 'better-sqlite3';
 import type { SignalRecord } from '../../contracts/reception/signals.js';
 import { openDomainFile, statement, transaction } from '../storage/index.js';
+import { mend, type Contents } from '../storage/mending.js';
 
 /** The consumer that hands feedback on a bound artifact to the conversation which made it. */
 export const githubConversation = 'github_conversation';
@@ -39,6 +40,21 @@ CREATE TABLE IF NOT EXISTS consumer_delivery (
   status TEXT NOT NULL CHECK (status IN ('pending', 'uncertain', 'sent', 'failed')),
   PRIMARY KEY (signal_id, consumer_id)
 );`;
+
+const contents: Contents = {
+  prepare: (db) => void db.exec(schema),
+  tables: {
+    source_connection: 'TRUE',
+    signal: 'json_valid(payload)',
+    notification_collection: 'json_valid(settings)',
+    browser_screenshot: 'TRUE',
+    consumer_subscription: 'TRUE',
+    consumer_delivery: 'TRUE',
+  },
+};
+
+/** Before anybody works with it. */
+export const mendInbox = (file: string): void => mend(file, contents);
 
 /** In SQL: the history was not cleared since the signal came. */
 export const isVisible = `json_extract(signal.payload, '$.hidden') IS NULL`;

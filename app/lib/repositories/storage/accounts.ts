@@ -20,19 +20,19 @@ type Failed = (statePath: string, error: unknown) => void;
 
 /** The same for every account below a data folder that has stores. */
 export function migrateAccountDomains(root: string, failed: Failed, options: GateOptions = {}): void {
-  each(accountStores(root), (statePath) => migrateDomains(statePath, options), failed);
+  eachAccount(accountStores(root), (statePath) => migrateDomains(statePath, options), failed);
 }
 
 /** Brings them up to date, tells that they can be used, and verifies them only then. */
 export function openAccountDomains(root: string, failed: Failed, opened: () => void, options: GateOptions = {}): void {
   const verifications = new Map<string, () => void>();
   const open = (statePath: string) => verifications.set(statePath, openForVerification(statePath, options));
-  each(accountStores(root), open, failed);
+  eachAccount(accountStores(root), open, failed);
   opened();
-  each([...verifications.keys()], (statePath) => verifications.get(statePath)!(), failed);
+  eachAccount([...verifications.keys()], (statePath) => verifications.get(statePath)!(), failed);
 }
 
-function each(statePaths: string[], run: (statePath: string) => unknown, failed: Failed): void {
+export function eachAccount(statePaths: string[], run: (statePath: string) => unknown, failed: Failed): void {
   for (const statePath of statePaths) {
     try {
       run(statePath);

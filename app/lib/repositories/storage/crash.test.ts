@@ -1,13 +1,16 @@
-import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect } from 'vitest';
 import { chanceTest, type Chance } from '../../../../test/support/chance.js';
+import { githubComment, hex } from '../../../../test/support/signals.js';
+import { spoilJSON } from '../../../../test/support/store/damage.js';
 import { contentOf, fillStore, writeFirstVersion } from '../../../../test/support/store/history.js';
 import type { Task } from '../../../../test/support/store/process.js';
 import { device, eventId } from '../../../../test/support/store/records.js';
 import { bundle, ended, start } from '../../../../test/support/store/run.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
+import { captureGithubSignals, readSignalEvent, signalDatabaseFile } from '../reception/signal-inbox.js';
 import { readJob } from './coordination.js';
 import {
   domainDB,
@@ -19,6 +22,7 @@ import {
   openDomainFile,
   rows,
 } from './index.js';
+import { mendNeighbours } from './upgrade/neighbours.js';
 
 let folder: string;
 let script: string;
@@ -124,6 +128,28 @@ chanceTest('a clearing killed at any moment happened wholly or not at all', asyn
     expect(entries).toHaveLength(1 + events.length);
     expect(eventIsHidden(statePath, device, eventId('one'))).toBe(events.length === 0);
     migrateDomains(statePath);
+  });
+});
+
+chanceTest('whoever is killed while it mends a damaged inbox loses nothing of it', async (chance) => {
+  const original = newStore();
+  const inbox = (statePath: string) => signalDatabaseFile(dirname(statePath), 'a');
+  mkdirSync(dirname(inbox(original)));
+  captureGithubSignals(
+    inbox(original),
+    [1, 2, 3].map((id) => githubComment(id)),
+  );
+  spoilJSON(inbox(original), `{"id":"${hex(2)}"`);
+  const moments = await momentsOf({ statePath: copyOf(original), work: 'mend' }, [], chance);
+
+  await killAtEach(moments, async (moment) => {
+    const statePath = copyOf(original);
+    await ended(start(script, { statePath, work: 'mend', ...moment }));
+    mendNeighbours(statePath);
+    expect([1, 2, 3].filter((id) => readSignalEvent(inbox(statePath), hex(id)))).toEqual([1, 3]);
+    const folder = dirname(inbox(statePath));
+    const kept = readdirSync(folder).filter((name) => name.includes('.damaged-'));
+    expect(kept.some((name) => readFileSync(join(folder, name)).equals(readFileSync(inbox(original))))).toBe(true);
   });
 });
 

@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, existsSync, lstatSync, mkdirSync, openSync, renameSync } from 'node:fs';
+import { chmodSync, closeSync, existsSync, linkSync, lstatSync, mkdirSync, openSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
 import SQLite, { type Database, type Statement } from 'better-sqlite3';
 import { codeOf, Failure, systemCode } from '../../contracts/failure.js';
@@ -54,13 +54,17 @@ export const isCorrupt = (error: unknown): boolean =>
   /^SQLITE_(CORRUPT|NOTADB)/.test(systemCode(error) ?? '') ||
   (systemCode(error) === 'SQLITE_ERROR' && codeOf(error) === 'malformed JSON');
 
-/** Out of the way of a new one, with all that belongs to it. */
-export function setDatabaseAside(file: string): void {
+/** Out of the way of a new one, with all that belongs to it. `next` takes its place: at no moment is there none. */
+export function setDatabaseAside(file: string, next?: string): void {
   const kept = `${file}.damaged-${Date.now()}`;
   // The logs first: to a new database they would bring the old damage.
-  for (const part of ['-wal', '-journal', '-shm', '']) {
+  for (const part of ['-wal', '-journal', '-shm']) {
     if (existsSync(file + part)) renameSync(file + part, kept + part);
   }
+  if (next) {
+    linkSync(file, kept);
+    renameSync(next, file);
+  } else if (existsSync(file)) renameSync(file, kept);
 }
 
 /** Everything `run` writes, or nothing. Inside another transaction it is kept only if that one is. */

@@ -3,6 +3,7 @@ import type { Database } from 'better-sqlite3';
 import type { ProfileView } from '../../../contracts/profile.js';
 import { Failure } from '../../../contracts/failure.js';
 import { sha256 } from '../../../domain/facts.js';
+import { mend, type Contents } from '../../storage/mending.js';
 import { openDomainFile, statement } from '../../storage/sqlite.js';
 
 /*
@@ -59,6 +60,21 @@ CREATE TABLE IF NOT EXISTS collaboration_settings (
   enabled INTEGER NOT NULL
 );`;
 
+const contents: Contents = {
+  prepare(db) {
+    db.pragma('journal_mode = WAL');
+    db.exec(schema);
+  },
+  tables: {
+    rounds: 'json_valid(target)',
+    round_lifecycle: 'TRUE',
+    jobs: 'body IS NULL OR json_valid(body)',
+    reports: 'json_valid(payload)',
+    browser_check: 'TRUE',
+    collaboration_settings: 'TRUE',
+  },
+};
+
 export const hashReview = (text: string): string => sha256(text);
 
 export function reviewFile({ owner, statePath }: ReviewContext): string {
@@ -87,10 +103,14 @@ export function writeReviews<Result>(context: ReviewContext, run: (db: Database)
   const file = reviewFile(context);
   isThere(file);
   return opened(file, (db) => {
-    db.pragma('journal_mode = WAL');
-    db.exec(schema);
+    contents.prepare(db);
     return run(db);
   });
+}
+
+/** Before anybody works with it. */
+export function mendReviews(file: string): void {
+  if (isThere(file)) mend(file, contents);
 }
 
 /** Other stores are mended when others may read them. This one decides what agents are asked to do. */

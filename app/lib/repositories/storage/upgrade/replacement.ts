@@ -1,10 +1,13 @@
 import type { Database } from 'better-sqlite3';
 import application from '../../../../../package.json' with { type: 'json' };
 import { Failure, systemCode } from '../../../contracts/failure.js';
+import type { Artifact } from '../../../data-contracts/index.js';
 import { domainCompatibility, domains, stepsUpTo, type Domain } from '../../../storage-migrations/sqlite/index.js';
+import { replaceDamagedBindings, type KnownBinding } from '../../artifacts/damaged-bindings.js';
 import { openCoordination, versionOf } from '../coordination.js';
 import { domainFile } from '../files.js';
-import { isCorrupt, openDomainFile, setDatabaseAside, transaction } from '../sqlite.js';
+import { unlessCorrupt } from '../mending.js';
+import { openDomainFile, setDatabaseAside, transaction } from '../sqlite.js';
 import { initialize } from './baseline.js';
 import { verifyLayout } from './layout.js';
 import { recordStep } from './ledger.js';
@@ -17,6 +20,8 @@ import { verifyDB } from './verify.js';
  */
 export function replaceDamagedStores(statePath: string): void {
   const file = (name: string) => domainFile(statePath, name);
+  // The relationships tell which ones there were, as long as they are still there.
+  replaceDamagedBindings(statePath, () => knownBindings(file('relations')));
   const [events, agents] = [file('events'), file('agents')].map((path) => inSound(path, nameOfStore));
   // Without their common name the others would be refused, although nothing is wrong with them.
   const name = events === agents ? events : undefined;
@@ -44,17 +49,26 @@ export function replaceDamagedStores(statePath: string): void {
 
 /** Undefined when the database is damaged. A full disk and the like are no reason to give it up. */
 function inSound<Result>(file: string, read: (db: Database) => Result): Result | undefined {
-  let db: Database | undefined;
   try {
-    db = openDomainFile(file);
-    return read(db);
+    return unlessCorrupt(file, read);
   } catch (error) {
     // The last one: a table is missing.
-    if (error instanceof Failure || isCorrupt(error) || systemCode(error) === 'SQLITE_ERROR') return undefined;
+    if (error instanceof Failure || systemCode(error) === 'SQLITE_ERROR') return undefined;
     throw error;
-  } finally {
-    db?.close();
   }
+}
+
+/** As far as they can be read. */
+function knownBindings(relations: string): KnownBinding[] {
+  const known: KnownBinding[] = [];
+  inSound(relations, (db) => {
+    const all = `SELECT device, relationships.id, artifacts.payload FROM relationships
+      JOIN artifacts USING (device) WHERE artifacts.id = artifact_id AND json_valid(artifacts.payload)`;
+    for (const [device, id, payload] of db.prepare<[], [string, string, string]>(all).raw().iterate()) {
+      known.push({ device, id, artifact: JSON.parse(payload) as Artifact });
+    }
+  });
+  return known;
 }
 
 const nameOfStore = (db: Database) => db.prepare<[], string>('SELECT namespace_id FROM domain_identity').pluck().get();

@@ -3,11 +3,12 @@ import { constants, setPriority } from 'node:os';
 import { Worker } from 'node:worker_threads';
 import { codeOf, systemCode } from '../../../contracts/failure.js';
 import { domains } from '../../../storage-migrations/sqlite/index.js';
-import { accountStores, migrateAccountDomains, openAccountDomains } from '../accounts.js';
+import { accountStores, eachAccount, migrateAccountDomains, openAccountDomains } from '../accounts.js';
 import { domainFile } from '../files.js';
 import type { Progress } from '../gate-context.js';
 import { isCorrupt } from '../sqlite.js';
 import type { Order, WorkerMessage } from './account-migration.js';
+import { mendNeighbours } from './neighbours.js';
 import { replaceDamagedStores } from './replacement.js';
 
 /* The script of the process that `createAccountMigration` starts. */
@@ -39,7 +40,11 @@ function createProgress() {
   };
 }
 
+// After the stores: of two failures the later one is shown, and damaged bindings cost the user more.
+const mendOthers = () => eachAccount(accountStores(place), mendNeighbours, failed);
+
 function goOnBehind() {
+  mendOthers();
   send({ opened: true });
   setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
 }
@@ -54,7 +59,10 @@ try {
   else {
     const options = { applicationVersion, onProgress: createProgress() };
     if (order === 'open-first') openAccountDomains(place, failed, goOnBehind, options);
-    else migrateAccountDomains(place, failed, options);
+    else {
+      migrateAccountDomains(place, failed, options);
+      mendOthers();
+    }
   }
 } catch (failure) {
   error = codeIn(failure);

@@ -1,0 +1,75 @@
+import { rmSync } from 'node:fs';
+import type { Database } from 'better-sqlite3';
+import { isCorrupt, openDomainFile, setDatabaseAside, statement, transaction } from './sqlite.js';
+
+/** How a database is made, and what it holds: by table, in SQL, whether a row can be read. */
+export interface Contents {
+  prepare(db: Database): void;
+  tables: Readonly<Record<string, string>>;
+}
+
+export function isSound(file: string, { prepare, tables }: Contents): boolean {
+  return (
+    unlessCorrupt(file, (db) => {
+      prepare(db);
+      const unreadable = (table: string) => db.prepare(`SELECT 1 FROM ${table} WHERE NOT (${tables[table]})`).get();
+      return db.pragma('quick_check(1)', { simple: true }) === 'ok' && !Object.keys(tables).some(unreadable);
+    }) ?? false
+  );
+}
+
+export function mend(file: string, contents: Contents): void {
+  if (!isSound(file, contents)) renew(file, contents);
+}
+
+/**
+ * Puts a new database in the place of a damaged one, which stays beside it. What can still be read goes on being used.
+ * Nobody else may be at work in it.
+ */
+export function renew(file: string, { prepare, tables }: Contents, complete = (_: Database) => {}): void {
+  const next = `${file}.next`;
+  for (const part of ['', '-wal', '-journal', '-shm']) rmSync(next + part, { force: true });
+  const db = openDomainFile(next);
+  try {
+    prepare(db);
+    // A row whose parent is lost is still worth keeping.
+    db.pragma('foreign_keys = OFF');
+    transaction(db, () => {
+      for (const [table, readable] of Object.entries(tables)) takeOver(db, file, table, readable);
+      complete(db);
+    });
+  } finally {
+    db.close();
+  }
+  setDatabaseAside(file, next);
+}
+
+/** From both ends if need be: what can't be read lies between them. */
+function takeOver(db: Database, file: string, table: string, readable: string): void {
+  const copy = (order: string) =>
+    unlessCorrupt(file, (damaged) => {
+      const rows = damaged.prepare<[], unknown[]>(
+        `SELECT *, rowid FROM ${table} WHERE ${readable} ORDER BY rowid ${order}`,
+      );
+      const columns = rows.columns().map(({ name }) => name);
+      columns.splice(-1, 1, 'rowid');
+      const insert = `INSERT OR IGNORE INTO ${table} (${columns.join()}) VALUES (${columns.map(() => '?').join()})`;
+      for (const row of rows.raw().iterate()) statement(db, insert).run(row);
+      return true;
+    });
+  if (!copy('ASC')) copy('DESC');
+}
+
+/** Undefined when it can't be read. What else keeps it from being used is no damage. */
+export function unlessCorrupt<Result>(file: string, read: (db: Database) => Result): Result | undefined {
+  let db: Database | undefined;
+  try {
+    db = openDomainFile(file);
+    return read(db);
+  } catch (error) {
+    if (isCorrupt(error)) return undefined;
+    throw error;
+  } finally {
+    db?.close();
+  }
+}
