@@ -8,6 +8,7 @@ import {
   readGatewaySessions,
   type GatewaySessions,
 } from '../../app/lib/host/openclaw/gateway-sessions.js';
+import { environmentFor } from '../../app/lib/host/processes.js';
 import { isStrangersPort } from '../../app/lib/host/tcp-table.js';
 import type { Target } from '../store/records.js';
 
@@ -23,7 +24,7 @@ export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOp
   async function answerTo(args: string[]): Promise<any> {
     try {
       const limits = { timeout: openClawLimits.usual, killSignal: 'SIGKILL', maxBuffer: 4 * 2 ** 20 } as const;
-      const { stdout } = await run(binary, args, { env, ...limits });
+      const { stdout } = await run(binary, args, { env: environmentFor(binary, env), ...limits });
       return JSON.parse(stdout) as unknown;
     } catch (error) {
       throw new Failure('original_session_unavailable', { cause: error });

@@ -2,9 +2,10 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { executable } from '../../test/support/executables.js';
+import { executable, withOwnNode } from '../../test/support/executables.js';
 import { temporaryFolder } from '../../test/support/temporary.js';
 import type { Target } from '../store/records.js';
+import { createAskOpenClaw } from './openclaw-gateway.js';
 import { createOpenClaw } from './openclaw.js';
 
 const failure = (reason: string) => JSON.stringify({ ok: false, error: { type: 'gateway_transport_error', reason } });
@@ -48,4 +49,11 @@ for argument; do last=$argument; done; printf %s "$last" >'${folder}/params'; ec
     message: message.replace('$', '\\u0024'),
   });
   expect(readFileSync(join(folder, 'starter'), 'utf8')).toMatch(/tavirn-run(?!.*Private)/s);
+});
+
+test('OpenClaw is run by the Node.js that it was installed with', async () => {
+  const folder = temporaryFolder();
+  const binary = withOwnNode(join(folder, 'openclaw'), `echo '{"runId":"b","status":"ok"}'`);
+  expect(await deliver(folder, binary, 'Hello')).toMatchObject({ kind: 'done' });
+  expect(await createAskOpenClaw(binary, { PATH: process.env.PATH })([])).toEqual({ runId: 'b', status: 'ok' });
 });

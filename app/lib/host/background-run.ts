@@ -3,7 +3,7 @@ import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { systemCode } from '../contracts/failure.js';
-import { isAlive } from './processes.js';
+import { environmentFor, isAlive } from './processes.js';
 
 /*
  * A program that outlives whoever starts it. Its folder, named after the one thing that it does, keeps its outcome for
@@ -15,7 +15,10 @@ const script = `d=$1; shift; set -C; echo $$ 2>/dev/null >"$d/pid" || exit 0; se
 "$@" <"$d/message" >"$d/out" 2>"$d/err"; echo $? >"$d/code.new"; mv "$d/code.new" "$d/code"`;
 
 interface Run {
+  /** The program, and what it is called with. */
   command: readonly string[];
+  /** Calls the program in our place. */
+  caller?: readonly string[];
   /** Its standard input. */
   message?: string;
   cwd?: string;
@@ -25,17 +28,18 @@ interface Run {
 type Wait = (milliseconds: number) => Promise<void>;
 
 /** Begins it, unless it has begun before. False when it surely doesn't run, and never will. */
-export async function startRun(folder: string, { command, message = '', cwd, env }: Run, wait: Wait): Promise<boolean> {
+export async function startRun(folder: string, run: Run, wait: Wait): Promise<boolean> {
+  const { command, caller = [], message = '', cwd, env } = run;
   // One that found no program leaves room for another attempt.
   if (neverRan(read(folder, 'code'))) await forgetRun(folder);
   if (hasTrace(folder)) return true;
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeFile(join(folder, 'message'), message, { mode: 0o600 });
-  const child = spawn('/bin/sh', ['-c', script, 'tavirn-run', folder, ...command], {
+  const child = spawn('/bin/sh', ['-c', script, 'tavirn-run', folder, ...caller, ...command], {
     cwd,
     detached: true,
     stdio: 'ignore',
-    env,
+    env: environmentFor(command[0]!, env),
   });
   // Without a shell no `pid` appears.
   child.on('error', () => {}).unref();

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { withoutDescriptors } from '../../../test/support/descriptors.js';
-import { executable } from '../../../test/support/executables.js';
+import { executable, withOwnNode } from '../../../test/support/executables.js';
 import { isRunning } from '../../../test/support/processes.js';
 import { temporaryFolder } from '../../../test/support/temporary.js';
 import { runCommand } from './commands.js';
@@ -35,6 +35,11 @@ test.each([
 ])('tells how "%s" failed', async (script, expected) => {
   const command = executable(join(temporaryFolder(), 'command'), script);
   await expect(runCommand(command, [], options)).rejects.toMatchObject(expected);
+});
+
+test('a program is run by the Node.js that it was installed with', async () => {
+  const program = withOwnNode(join(temporaryFolder(), 'agent'), 'echo its own');
+  expect((await runCommand(program, [], options)).stdout).toBe('its own\n');
 });
 
 test('tells that there is no such program', async () => {

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { basename } from 'node:path';
 import { systemCode } from '../contracts/failure.js';
+import { environmentFor } from './processes.js';
 
 interface CommandOptions {
   env: NodeJS.ProcessEnv;
@@ -62,7 +63,11 @@ const lastWords = 1000;
  */
 export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutput, signal: given }) =>
   new Promise((resolve, reject) => {
-    const child = spawn(executable, args, { env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
+    const child = spawn(executable, args, {
+      env: environmentFor(executable, env),
+      detached: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
     child.on('error', (cause) => reject(new CommandError(executable, { code: systemCode(cause), cause })));
     // Without a free descriptor there are no streams either.
     if (child.pid === undefined) return;

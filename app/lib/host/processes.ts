@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
+import { delimiter, dirname, isAbsolute } from 'node:path';
 
 /** Whether the process with this id still runs, and is the one whose arguments hold the mark: ids are used again. */
 export function isAlive(id: string, mark: string): boolean {
@@ -13,6 +14,15 @@ export function isAlive(id: string, mark: string): boolean {
 /** Nothing of ours reaches an agent, least of all the account's key. */
 export const agentEnvironment = (environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
   Object.fromEntries(Object.entries(environment).filter(([name]) => !name.startsWith('TAVIRN_')));
+
+/**
+ * Many agents begin with `#!/usr/bin/env node` and work only with the Node.js that they were installed with. It lies beside
+ * them, on a search path that only the user's terminals may have.
+ */
+export const environmentFor = (program: string, environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
+  isAbsolute(program) && environment.PATH
+    ? { ...environment, PATH: [dirname(program), environment.PATH].join(delimiter) }
+    : environment;
 
 const commandLine = (id: string) =>
   process.platform === 'linux'
