@@ -178,6 +178,7 @@ export function composeDesktop(needs: Dependencies) {
       pluginSocket: openclaw.closeSocket,
       browserCheck: sources.reviews.endBrowserCheck,
       signIn: accounts.officialLogin.cancel,
+      terminalPath: ground.environments.stop,
       tray: tray.close,
       stores: storage.close,
     },

@@ -30,7 +30,7 @@ export function composeRuntimes({ ground, accounts, reception, openclaw, coordin
   const { operations, environments, log } = ground;
   const native = composeNativeRuntimes(ground, () => accounts.untilQuit('changes'));
   const probe = createAgentProbe({
-    searchPath: () => environments.searchPATH,
+    searchPath: environments.searchPath,
     environment: environments.agentEnv,
     log,
     home: environments.home,

@@ -53,6 +53,7 @@ const surroundings = (
     ...environment,
   },
   home,
+  inTerminal: false,
 });
 
 export interface ApplicationOptions extends Partial<ScriptedShellOptions> {

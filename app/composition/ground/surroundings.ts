@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import { isatty } from 'node:tty';
 
 /** What the process was started with. */
 export interface Surroundings {
@@ -8,6 +9,8 @@ export interface Surroundings {
   args: readonly string[];
   environment: NodeJS.ProcessEnv;
   home: string;
+  /** In a terminal: the environment is that of the user's shell. */
+  inTerminal: boolean;
 }
 
 export const processSurroundings = (): Surroundings => ({
@@ -16,4 +19,5 @@ export const processSurroundings = (): Surroundings => ({
   args: process.argv.slice(1),
   environment: process.env,
   home: homedir(),
+  inTerminal: [0, 1, 2].some(isatty),
 });

@@ -33,7 +33,7 @@ export function composeAgentConnections(needs: Dependencies) {
   const { ground, accounts, reception, openclaw, native, access, changed } = needs;
   const { account, contexts } = accounts;
   const { environments } = ground;
-  const { searchPATH: searchPath, home } = environments;
+  const { searchPath, home } = environments;
   const clock = { now: Date.now, timers: systemTimers };
 
   const connections = createAgentConnections({

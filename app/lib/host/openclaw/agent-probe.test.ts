@@ -9,7 +9,7 @@ test('finds the first OpenClaw that works', async () => {
   const home = temporaryFolder();
   const logged: unknown[] = [];
   const probe = createAgentProbe({
-    searchPath: () => `relative:${home}/one::${home}/two`,
+    searchPath: async () => `relative:${home}/one::${home}/two`,
     environment: () => ({ PATH: process.env.PATH }),
     log: async (...line) => void logged.push(line),
     home,

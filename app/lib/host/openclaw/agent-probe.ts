@@ -6,7 +6,7 @@ import { isExecutable } from '../runtimes/present-program.js';
 import { runOpenClaw } from './command-line.js';
 
 interface Dependencies {
-  searchPath(): string;
+  searchPath(): Promise<string>;
   environment(): NodeJS.ProcessEnv;
   log: Log;
   /** The user's home folder. */
@@ -28,7 +28,7 @@ export function createAgentProbe({ searchPath, environment, log, home, run = run
       saved: string,
       assertCurrent: () => void = () => {},
     ): Promise<FoundOpenClaw> {
-      const searched = searchPath().split(delimiter).filter(Boolean);
+      const searched = (await searchPath()).split(delimiter).filter(Boolean);
       const usual = [
         saved,
         ...searched.map((folder) => join(folder, 'openclaw')),

@@ -12,7 +12,7 @@ function computer() {
   const at = (...path: string[]) => join(home, ...path);
   const environment = { PATH: process.env.PATH };
   const agents = createLocalAgents({ run: runCommand, platform: 'darwin', home, environment });
-  return { at, scan: createConnectionScan({ agents, searchPath: at('bin'), home }) };
+  return { at, scan: createConnectionScan({ agents, searchPath: async () => at('bin'), home }) };
 }
 
 test('saved installations stand for themselves, wherever their executable has gone', async () => {

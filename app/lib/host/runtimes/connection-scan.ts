@@ -22,7 +22,7 @@ export interface ConnectionCandidate extends Environment, LocalAgent {
 
 interface Dependencies {
   agents: Pick<ReturnType<typeof createLocalAgents>, 'detectLocalAgent' | 'localAgentHome'>;
-  searchPath: string;
+  searchPath(): Promise<string>;
   /** The user's home folder. */
   home: string;
 }
@@ -38,15 +38,17 @@ function idOf(runtime: string, kind: string, { instanceId, home, codexSocket = '
 
 /** Looks for the environments on this computer that can become connections. */
 export function createConnectionScan({ agents, searchPath, home: userHome }: Dependencies) {
-  const detect = (runtime: string, binary?: string, options?: DetectOptions) =>
-    orNothing(agents.detectLocalAgent(runtime, searchPath, binary, options));
+  const detect = async (runtime: string, binary?: string, options?: DetectOptions) =>
+    orNothing(agents.detectLocalAgent(runtime, await searchPath(), binary, options));
 
   async function scanKind(runtime: string, kind: ConnectionKind, manifests: readonly Manifest[]) {
     const { otherHomes } = nativeAgent(runtime) ?? {};
     const available = await detect(runtime, undefined, { source: kind === 'desktop' ? 'desktop' : 'cli' });
     const found = new Map<string, Environment & LocalAgent>();
     if (available) {
-      const home = await canonical(await orNothing(agents.localAgentHome(runtime, available.binary, searchPath)));
+      const home = await canonical(
+        await orNothing(agents.localAgentHome(runtime, available.binary, await searchPath())),
+      );
       // One with several homes may have none that is active.
       if (home || !otherHomes) found.set(home ?? '', { ...available, home });
       for (const other of (await otherHomes?.(userHome)) ?? []) {

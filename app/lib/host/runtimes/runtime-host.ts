@@ -9,7 +9,6 @@ import type { InstallerOptions } from './setup/installation.js';
 
 interface Dependencies {
   version: string;
-  searchPath: string;
   /** The folder of the current account. */
   directory(): string;
   /** The folder of all accounts. */
@@ -43,11 +42,10 @@ export const createAgentCommands =
 
 /** What everything that deals with native runtimes needs to know of this desktop. */
 export function createRuntimeHost(deps: Dependencies) {
-  const { version, searchPath, node } = deps;
+  const { version, node } = deps;
 
   return {
     version: () => version,
-    searchPath: () => searchPath,
     node: () => node,
     installationOptions: (
       runtime: string,

@@ -1,0 +1,26 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startedWith } from '../../../test/support/processes.js';
+import { temporaryFolder } from '../../../test/support/temporary.js';
+import { terminalPath } from './terminal-path.js';
+
+const node = '/home/ann/.nvm/bin';
+const finds = `export PATH="${node}:$PATH"`;
+
+test.each([
+  ['prints before and after', `echo "<Welcome>"; trap 'echo "<Bye>"; exit 1' EXIT; ${finds}`, node],
+  ['starts what stays', `sleep 1000 & setsid sleep 1000 & ${finds}`, node],
+  ['asks', `read -p "Shall I?" answer; ${finds}`, node],
+  ['gives way to another shell', 'exec bash --norc', undefined],
+  ['never gets on', '(trap "" TERM; sleep 1000); sleep 1000', undefined],
+])('a shell that %s tells its search path or nothing, and leaves no process', async (_name, script, first) => {
+  const home = temporaryFolder();
+  writeFileSync(join(home, '.bash_profile'), '. ~/.bashrc');
+  writeFileSync(join(home, '.bashrc'), `[[ $- = *i* ]] || return\n${script}\n`);
+  const environment = { HOME: home, PATH: '/usr/bin:/bin' };
+  const options = { shell: '/bin/bash', environment, timeout: first ? 60_000 : 1000, signal: AbortSignal.any([]) };
+  const path = await terminalPath(options);
+  expect(path?.split(':')[0]).toBe(first);
+  await expect.poll(() => startedWith(`HOME=${home}`)).toEqual([]);
+});

@@ -1,0 +1,38 @@
+import { randomBytes } from 'node:crypto';
+import { runCommand, type CommandError } from './commands.js';
+import { endStartedWith } from './processes.js';
+
+interface Options {
+  /** The user's. */
+  shell: string;
+  environment: NodeJS.ProcessEnv;
+  /** Milliseconds. */
+  timeout: number;
+  /** Ends it early. */
+  signal: AbortSignal;
+}
+
+const markVariable = 'TAVIRN_TERMINAL_PATH';
+/** Written for any shell: each has its own way with variables. What the user's files print stands around the answer. */
+const question = `/bin/sh -c 'printf "%s" "<$${markVariable}>$PATH<$${markVariable}>"'`;
+
+/**
+ * The search path of the user's terminals, undefined when their shell doesn't tell it. nvm, asdf and fnm add to it in files
+ * that only such shells read. These may print, ask, wait and start anything: nothing of it is left in the end.
+ */
+export async function terminalPath({ shell, environment, timeout, signal }: Options): Promise<string | undefined> {
+  const mark = randomBytes(16).toString('hex');
+  const endAll = () => endStartedWith(`${markVariable}=${mark}`);
+  signal.addEventListener('abort', endAll, { once: true });
+  const env = { ...environment, [markVariable]: mark };
+  try {
+    // By way of `env`, since a program that is called by its place gets another search path.
+    const { stdout } = await runCommand('env', [shell, '-ilc', question], { env, timeout, maxOutput: 1024 * 1024 })
+      // It may have answered before.
+      .catch((error: CommandError) => error);
+    return stdout.split(`<${mark}>`)[1] || undefined;
+  } finally {
+    signal.removeEventListener('abort', endAll);
+    endAll();
+  }
+}
