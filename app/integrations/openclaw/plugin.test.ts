@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../../test/support/temporary.js';
 import { listenPluginSocket } from '../../lib/host/openclaw/plugin-socket.js';
 
@@ -149,6 +149,23 @@ test('says that it runs only in a gateway that has started, and only for the cod
   hooks.gateway_start();
   await prompt();
   expect(reports().filter(({ running }) => running)).toHaveLength(1);
+});
+
+test('says that it runs until a desktop takes it, which may start later', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const said = { refused: 0, taken: 0 };
+  const answer: Reply = ({ running }) => {
+    if (running && said.refused === 2) said.taken++;
+    else if (running) throw new Error(`refused ${++said.refused}`);
+  };
+  const { hooks, prompt } = await load({ answers: { '/plugin-diagnostics': answer } });
+  hooks.gateway_start();
+  const aMinuteLater = () => vi.runOnlyPendingTimers() && said;
+  await expect.poll(aMinuteLater).toEqual({ refused: 2, taken: 1 });
+  aMinuteLater();
+  await prompt();
+  expect(said.taken).toBe(1);
 });
 
 test('stays inert with a connection file that it does not know', async () => {
