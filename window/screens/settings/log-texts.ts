@@ -1,5 +1,7 @@
 import type { LogRecord } from '../../../app/lib/contracts/desktop/diagnostics.js';
+import { isCode } from '../../../app/lib/contracts/failure.js';
 import { receiverDiagnosticMessage, serviceError } from '../../../app/lib/domain/reception/receiver-health.js';
+import { errorText } from '../../foundation/errors.js';
 import { fillPlaceholders, knownTexts } from '../../foundation/translation.js';
 
 const stages = new Map([
@@ -43,5 +45,6 @@ export function logEntryMessage(row: LogRecord, translate: (text: string) => str
   }
   const word = words.get(message);
   if (word) return translate(word);
+  if (isCode(message)) return translate(errorText(message));
   return knownTexts.value.has(message) || (ownWords && row.module === 'push') ? translate(message) : message;
 }

@@ -16,6 +16,8 @@ test.each<[LogRecord, string]>([
   [{ message: '推送握手失败（HTTP 502）', module: 'push', error: 'push_http_502' }, 'Push handshake failed (HTTP 502)'],
   [{ message: 'healthy', module: 'service', status: 'healthy' }, 'Running normally'],
   [{ message: '服务连接成功' }, 'Service connection successful'],
+  [{ message: 'codex_not_found', error: 'codex_not_found' }, 'Codex wasn’t found. Install it, then scan again.'],
+  [{ message: 'device_route_unreadable' }, 'device_route_unreadable'],
   [{ message: '连接 Ana 的说明' }, '连接 Ana 的说明'],
   [{}, ''],
 ])('the log line %j reads %j', (row, text) => {
