@@ -267,23 +267,25 @@ test('a plugin that OpenClaw has not loaded yet starts no check', async () => {
   expect(dialog()).toContain('OpenClaw is working on something');
 });
 
-test('the list that an installation has refused comes once it is over', async () => {
-  const { wrapper, store, answerWith } = await connections('openclaw', ({ action }) =>
-    action === 'list' ? fail('connection_operation_in_progress') : undefined,
-  );
-  expect(wrapper.text()).toContain('Retry');
-  const operation = {
-    kind: 'install',
-    stage: 'complete',
-    binding: '',
-    revision: 1,
-    startedAt: 0,
-    stageStartedAt: 0,
-  } as const;
-  store.state.status = { ...store.state.status, integrationOperation: { ...operation, running: true } };
-  await flushPromises();
-  answerWith(() => undefined);
-  store.state.status = { ...store.state.status, integrationOperation: { ...operation, running: false } };
-  await flushPromises();
-  expect(wrapper.text()).toContain('1 connection');
-});
+test.for(['openclaw', 'codex'])(
+  'of %s nothing is read while a plugin is installed, and all once it is',
+  async (runtime) => {
+    const { wrapper, store, scripted, asked, answerWith } = await connections(runtime, ({ action }) =>
+      action === 'list' ? fail('connection_operation_in_progress') : undefined,
+    );
+    // It had begun before the status said so.
+    expect(wrapper.text()).toContain('Retry');
+    const operation = { kind: 'install', stage: 'saving', binding: '', startedAt: 0, stageStartedAt: 0 } as const;
+    const goesOn = async (revision: number, running: boolean) => {
+      scripted.update({ integrationOperation: { ...operation, revision, running } });
+      await store.pollStatus();
+      await flushPromises();
+      return [asked('list').length, wrapper.text().includes('Retry')];
+    };
+    expect(await goesOn(1, true)).toEqual([1, false]);
+    expect(await goesOn(2, true)).toEqual([1, false]);
+    answerWith(() => undefined);
+    expect(await goesOn(3, false)).toEqual([2, false]);
+    expect(wrapper.find('[data-row]').exists()).toBe(true);
+  },
+);

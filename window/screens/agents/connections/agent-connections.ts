@@ -27,6 +27,10 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
     fields: object = {},
   ): Promise<ConnectionAnswers[Action]> => api.api('/api/v1/runtimes', { runtime, action, ...fields });
 
+  /** Meanwhile every read is refused, also of other agents. The next one comes at the end. */
+  const installing = computed(() => Boolean(state.status.integrationOperation?.running));
+  watch(installing, () => (readError.value = ''));
+
   let changes = 0;
   const list = createJoinedRead({
     // Whoever signs in anew gets a new component.
@@ -40,7 +44,7 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
         rows.value = answer;
         readError.value = '';
       } catch (error) {
-        readError.value = connectionError(error);
+        readError.value = installing.value ? '' : connectionError(error);
       }
     },
   });
@@ -57,13 +61,13 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
   }
 
   const requestList = useVisiblePageRefresh('agents', readList, { concerned: () => false, wanted: () => !busy.value });
+  const refresh = () => installing.value || requestList();
   watch(() => {
     // The computer's own connections may have changed without a word in the status.
-    if (runtime !== 'openclaw') return [state.statusReads, state.status.runtimes];
-    const { integration, integrationOperation, openClawPaused } = state.status;
+    if (runtime !== 'openclaw') return [installing.value, state.statusReads, state.status.runtimes];
+    const { integration, openClawPaused } = state.status;
     return JSON.stringify([
-      // It refuses the reads that it overtakes.
-      integrationOperation?.running,
+      installing.value,
       integration?.installed,
       integration?.connectionRemoved,
       integration?.connectionName,
@@ -74,8 +78,8 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
       integration?.error,
       openClawPaused,
     ]);
-  }, requestList);
-  requestList();
+  }, refresh);
+  refresh();
 
   async function command<Answer>(task: () => Promise<Answer>, failed: (text: string) => void) {
     if (busy.value) return undefined;
