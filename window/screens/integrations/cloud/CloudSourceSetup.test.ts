@@ -171,6 +171,24 @@ test('each website is followed for eleven minutes, however long another one hang
   expect(asked('status').length).toBeGreaterThan(before + 10);
 });
 
+test.for(['before', 'after'])(
+  'a team of Linear whose page is left %s the answer soon shows as connected',
+  async (left) => {
+    const { wrapper, press, scripted } = await opened('linear', { linear: { ...connected } });
+    const card = () => wrapper.get('[data-integration=linear]').text();
+    const adding = scripted.hold('linear/add');
+    await wrapper.get('[role=checkbox]').trigger('click');
+    if (left === 'after') adding.release();
+    await flushPromises();
+    await press('Back to integrations');
+    adding.release();
+    await flushPromises();
+    expect(card()).toContain('Setup incomplete');
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(card()).toContain('Connected');
+  },
+);
+
 test('another workspace takes the place of everything before it', async () => {
   const scopes = [scope('one'), scope('going', { state: 'removing' }), scope('two')];
   const { answerWith, asked, press, text, wrapper } = await opened('bitbucket', {

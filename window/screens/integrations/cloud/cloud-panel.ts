@@ -44,9 +44,12 @@ export function useCloudPanel({ provider, store, offered }: Deps) {
     }
   };
 
-  /** What was done stands, also if this fails: the page around the panel tells of that. */
+  /**
+   * What was done stands, also if this fails: the page around the panel tells of that. Other pages show it too, so it
+   * doesn't matter whether the panel is still open.
+   */
   async function refresh() {
-    if (!current()) return;
+    if (begun !== generation()) return;
     const read = state.errors.capabilities
       ? loadInitialState()
       : refreshConnections({ force: true, invalidated: true });

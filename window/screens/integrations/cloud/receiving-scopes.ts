@@ -52,7 +52,7 @@ export function useReceivingScopes({ panel, store, locked, authorizations }: Dep
       } catch (error) {
         if (current()) failed(error);
       }
-      if (current()) await follow();
+      await (current() ? follow() : refresh());
     });
   }
 
