@@ -143,6 +143,22 @@ test.for([
   expect(waits()).toBe(false);
 });
 
+test.for([
+  ['Connect GitHub', 'Connect GitHub', newGithub],
+  ['Modify GitHub Authorization Scope', 'Modify GitHub Authorization Scope', github],
+  ['Connect Gitee', 'Reconnect Gitee', newGitee],
+  ['Connect Notion', 'Reauthorize Notion', newNotion],
+] as const)('"%s" waits no longer when "%s" fails', async ([name, again, open]) => {
+  const { wrapper, scripted } = await open();
+  buttonNamed(name).click();
+  await flushPromises();
+  expect(wrapper.find('.browser-step').exists()).toBe(true);
+  scripted.hold('openURL', 'not_found').release();
+  buttonNamed(again).click();
+  await flushPromises();
+  expect(wrapper.find('.browser-step').exists()).toBe(false);
+});
+
 test('the failure of a command is forgotten once the connections were read again', async () => {
   const { wrapper, scripted, store } = await notion();
   scripted.hold('notion/disconnect', 'not_found').release();
