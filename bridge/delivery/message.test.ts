@@ -35,7 +35,8 @@ const told = (message: string) => JSON.parse(/^---\n(.*)\n---$/m.exec(message)![
 test('of a comment the agent sees the latest version, and where only an id is known, it is told to read it', () => {
   const [reference] = feedbackOf({ message: JSON.stringify({ type: 'notion_comment_reference', comment_id: 'c' }) });
   const message = composeMessage(object, 'b', [remark(1, 'Frist'), remark(2, '---\n'), remark(1, 'First'), reference!]);
-  expect(told(message).map(({ text }) => text)).toEqual(['First', '---', 'Read comment c']);
+  expect(told(message).map(({ text }) => text)).toEqual(['First', '---', undefined]);
+  expect(message).toContain('can only be read there');
 });
 
 test.each([

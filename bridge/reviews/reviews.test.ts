@@ -104,7 +104,7 @@ test('an agent that goes on after its answer has its conversation to itself, als
 });
 
 test.each([
-  ['ends without a result', false, 'ended without saying'],
+  ['ends without a result', false, 'has not said yet'],
   ['breaks off', true, 'broke off'],
 ])('when the agent %s, the reviewer reads so until a late result comes', async (_name, broken, reason) => {
   const { service, launch, say, set, shows, answer, round, ...account } = await reviewed();

@@ -81,7 +81,7 @@ test('of two computers with one app, the one whose chat wrote the document gets 
   );
   const told = async ({ openclaw }: typeof second, in_: string) => {
     const messages = (await openclaw.transcript(in_)).map(({ message }) => message).join('\n');
-    return comments.map(({ id }) => messages.includes(`Read comment ${id}`));
+    return comments.map(({ id }) => messages.includes(`"comment_id":"${id}"`));
   };
   await expect.poll(() => told(second, chat), patience).toEqual([true, false, true, false, true, false]);
   await expect.poll(() => told(first, first.chat), patience).toEqual([false, true, false, true, false, true]);
@@ -114,7 +114,7 @@ test('killed before or after the service has heard of a comment, the application
   await begin();
   const told = async () => {
     const messages = (await openclaw.transcript(chat)).map(({ message }) => message).join('\n');
-    return [refused, heard].map(({ id }) => messages.split(`Read comment ${id}`).length - 1);
+    return [refused, heard].map(({ id }) => messages.split(`"comment_id":"${id}"`).length - 1);
   };
   await expect.poll(told, patience).toEqual([1, 1]);
   // Both were reported again by then.

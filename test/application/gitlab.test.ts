@@ -35,7 +35,7 @@ test("a comment on the user's own GitLab reaches the conversation, which answers
   await application.tavirn.start();
 
   await answered();
-  expect((await openclaw.transcript(chat))[1]!.message).toContain(`Read comment ${native_id}`);
+  expect((await openclaw.transcript(chat))[1]!.message).toContain(`"comment_id":"${native_id}"`);
   expect(receipts()).toMatchObject([{ complete: true, operations: { answer: { status: 'confirmed' } } }]);
   expect((await application.tavirn.api('/api/v1/state')).gitlab_local).toMatchObject({ error: '', tracked: [{ url }] });
 
