@@ -40,6 +40,8 @@ const withoutEntries = new Set([
   // For agents, who read them as they are.
   'app/lib/host/runtimes/protocol/executions.ts',
   'app/lib/domain/artifacts/origin-markers.ts',
+  // They are only recognised.
+  'app/lib/domain/openclaw/superseded-rules.ts',
   // Only Feishu and Lark show it.
   'app/lib/domain/sources/feishu/app-preset.ts',
 ]);

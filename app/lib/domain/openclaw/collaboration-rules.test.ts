@@ -9,12 +9,13 @@ import {
   pluginRuleText,
   validateRules,
 } from './collaboration-rules.js';
+import { superseded } from './superseded-rules.js';
 
 const { common, github, browser } = defaultRules;
 
 test('completes a set of rules, and refuses what it does not know', () => {
   const own = { github: '', 'feishu/docx/comment': 'Kurz.' };
-  expect(validateRules(own)).toEqual({ ...defaultRules, ...own });
+  expect(validateRules({ ...own, browser: superseded.browser![0]! })).toEqual({ ...defaultRules, ...own });
   const cases: [unknown, string][] = [
     [[], 'invalid_agent_rules'],
     [{ 'Feishu/docx/comment': '' }, 'invalid_agent_rules'],

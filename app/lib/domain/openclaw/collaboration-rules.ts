@@ -3,6 +3,7 @@ import { Failure } from '../../contracts/failure.js';
 import type { Rules } from '../../contracts/openclaw/rules.js';
 import { isRecord } from '../json.js';
 import { bindingRule, defaultFeishuCommentRule, defaultRules } from './default-rules.js';
+import { superseded } from './superseded-rules.js';
 
 export { bindingRule, defaultFeishuCommentRule, defaultRules };
 
@@ -14,9 +15,6 @@ export const isPlatformSection = (section: string): section is keyof typeof defa
 
 export const isSection = (section: unknown): section is string =>
   typeof section === 'string' && (isPlatformSection(section) || commentSection.test(section));
-
-/** Earlier wordings of the defaults: whoever still has one never chose it, and gets the new one. */
-const superseded: Record<string, readonly string[]> = {};
 
 /** The complete set: platforms without a text get their default. */
 export function validateRules(value: unknown): Rules {
