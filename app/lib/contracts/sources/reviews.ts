@@ -128,6 +128,8 @@ export interface RoundInvitation {
   roundId: string;
   inviteUrl: string;
   resultsUrl: string;
+  /** Where its website begins. */
+  url: string;
   /** The conversation had this round already. */
   reused?: boolean;
 }

@@ -102,24 +102,26 @@ const { draft, open, closed, reopening, missing } = store.roundStates;
 
 describe('asked for a review', () => {
   test('opens a round, and gives a new link to the same one later', async () => {
-    const first = await ask({ url: 'https://shop.test/compare?items=3,5' });
+    const url = 'https://shop.test/compare?items=3,5';
+    const first = await ask({ url });
     expect(first).toEqual({
       roundId: expect.stringMatching(/^0+1$/),
       inviteUrl: expect.stringMatching('^https://service.test/collaborate/join\\?invite=[0-9a-f]{48}$'),
       resultsUrl: `https://service.test/collaborate/${first.roundId}`,
+      url,
     });
     const { id } = store.reviewConversation(context, target);
     expect(service.rounds.get(first.roundId)).toMatchObject({
       title: `${id.slice(0, 8)}-shop.test`,
-      startUrl: 'https://shop.test/compare?items=3,5',
-      sites: ['https://shop.test/compare?items=3,5'],
+      startUrl: url,
+      sites: [url],
       receiver: { deviceId: device, credentialId: 'credential', runtime: 'openclaw', sessionId: id },
     });
     expect(events).toEqual(['asked by the agent', 'changed', 'wake']);
 
     receptionError = 'review_receiver_not_ready';
     await manage('configure', { enabled: false });
-    expect(await ask({})).toMatchObject({ roundId: first.roundId, reused: true });
+    expect(await ask({ url: 'https://other.test/' })).toMatchObject({ roundId: first.roundId, url, reused: true });
     expect(await reviews.list()).toMatchObject([{ id: first.roundId, active: open, resultsUrl: expect.any(String) }]);
   });
 

@@ -91,9 +91,8 @@ export function createRoundCreation({ readRound, receiver, ensureConversations, 
     if (!previous && !wishes.url && !wishes.sites) throw new Failure('review_site_required');
     if (live.length === 0 && !collaborationEnabled(context)) throw new Failure('collaboration_creation_disabled');
     if (live.length > 0 && previous?.stored.active === open) {
-      const { id } = previous.stored;
-      const inviteUrl = await inviteTo(context, id);
-      return { inviteUrl, resultsUrl: resultsURL(context, id), roundId: id, reused: true };
+      const { stored, remote } = previous;
+      return { ...(await invitation(context, stored.id, str(remote.startUrl) || stored.url)), reused: true };
     }
 
     receiver.assertReception(target);
@@ -115,11 +114,12 @@ export function createRoundCreation({ readRound, receiver, ensureConversations, 
     if (!isHex(id, 48)) throw new Failure('invalid_service_response');
     context.assertCurrent();
 
+    const start = str(created.startUrl) || url;
     saveRound(context, {
       id,
       requestId,
       target: routed,
-      url: str(created.startUrl) || url,
+      url: start,
       prefix: str(created.pathPrefix) || prefix,
       title: str(created.title) || title,
     });
@@ -130,11 +130,18 @@ export function createRoundCreation({ readRound, receiver, ensureConversations, 
     // From here on feedback can come, whatever becomes of the invitation.
     changed();
     wake();
-    const inviteUrl = await inviteTo(context, id);
+    const invited = await invitation(context, id, start);
     context.assertCurrent();
-    return { roundId: id, inviteUrl, resultsUrl: resultsURL(context, id) };
+    return invited;
   };
 }
+
+const invitation = async (context: ReviewOperationContext, id: string, url: string): Promise<RoundInvitation> => ({
+  roundId: id,
+  inviteUrl: await inviteTo(context, id),
+  resultsUrl: resultsURL(context, id),
+  url,
+});
 
 /** A draft was never opened. It is taken up again only for the same review. */
 function isWished({ stored, remote }: KnownRound, wishes: RoundWishes): boolean {
