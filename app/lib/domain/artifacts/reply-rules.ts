@@ -47,17 +47,31 @@ export const hasReceipts = ({ provider, kind }: { provider?: string; kind?: stri
 
 const answering: readonly unknown[] = ['pull_request_review_comment', 'document_reply'] satisfies ReplyKind[];
 
+const kindsFor = ({ provider, kind }: ReplyManifest['object']): readonly ReplyKind[] =>
+  provider === 'github' && kind === 'issue' ? ['issue_comment'] : (platforms[provider]?.kinds ?? []);
+
 export function isReplyKind(
   { object, discussion_id }: ReplyManifest,
   kind: unknown,
   parent: string,
 ): kind is ReplyKind {
   const platform = platforms[object.provider];
-  if (!platform?.kinds.includes(kind as ReplyKind)) return false;
-  if (object.provider === 'github' && object.kind === 'issue' && kind !== 'issue_comment') return false;
+  if (!kindsFor(object).includes(kind as ReplyKind)) return false;
   if (!answering.includes(kind)) return parent === '';
   return platform.parent!.test(parent) && (!platform.oneDiscussion || parent === discussion_id);
 }
 
+/** What `isReplyKind` takes, in words for an agent. */
+export function replyKindsInWords({ object }: ReplyManifest): string {
+  const parent = answersOneDiscussion(object.provider) ? 'discussion_id' : 'comment_id';
+  const forms = kindsFor(object).map((kind) =>
+    answering.includes(kind) ? `${kind} with the ${parent} that you answer as parent_id` : `${kind} without parent_id`,
+  );
+  return `kind has to be ${forms.join(', or ')}`;
+}
+
 export const isReplyId = ({ object }: ReplyManifest, id: unknown): id is string =>
   typeof id === 'string' && Boolean(platforms[object.provider]?.reply.test(id));
+
+export const replyIdInWords = ({ object }: ReplyManifest): string =>
+  `native_id has to be the ${platforms[object.provider]?.reply === pageId ? 'UUID' : 'number'} that the platform gave your answer`;

@@ -43,6 +43,7 @@ test('a reply is allowed once, confirmed as found, and then part of a complete b
 
   const confirm = (native_id: string, verify?: VerifyReply) => ask('confirm', { operation_id, native_id }, verify);
   const another: VerifyReply = async (_manifest, operation) => ({ ...operation, native_id: '8' });
+  await expect(confirm('#issuecomment-7')).rejects.toThrow('native_id has to be the number');
   await expect(confirm('7', another)).rejects.toThrow('reply_receipt_mismatch');
   expect(receipt().operations.one).not.toHaveProperty('native_id');
   expect(await confirm('7')).toEqual({ version: 1, status: 'confirmed' });
@@ -104,12 +105,12 @@ describe('each platform has its kinds of replies', () => {
   test.each<[provider: string, object: string, kind: string, parent?: string, failure?: string]>([
     ['github', 'pull_request', 'pull_request_review_comment', '12'],
     ['github', 'pull_request', 'pull_request_review_comment', undefined, invalid],
-    ['github', 'pull_request', 'pull_request_review', '12', invalid],
+    ['github', 'pull_request', 'pull_request_review', '12', 'pull_request_review without parent_id'],
     ['github', 'issue', 'pull_request_review', undefined, invalid],
     ['gitee', 'pull_request', 'document_reply', '12', invalid],
     ['notion', 'page', 'document_reply', uuid],
     ['notion', 'page', 'document_reply', uuid.replace('0', '1'), invalid],
-    ['gitlab', 'merge_request', 'document_reply', 'thread', invalid],
+    ['gitlab', 'merge_request', 'document_reply', 'thread', 'document_reply with the discussion_id'],
     ['feishu', 'docx', 'document_reply', '12'],
     ['google', 'form', 'document_reply', '12'],
     ['google', 'document', 'document_reply', '12', 'google_reply_receipt_unsupported'],

@@ -2,7 +2,13 @@ import { randomBytes } from 'node:crypto';
 import type { ReplyManifest, ReplyOperation, ReplyReceipt } from '../../contracts/bridge.js';
 import { Failure, systemCode } from '../../contracts/failure.js';
 import type { WorkContext } from '../../data-contracts/index.js';
-import { hasReceipts, isReplyId, isReplyKind } from '../../domain/artifacts/reply-rules.js';
+import {
+  hasReceipts,
+  isReplyId,
+  isReplyKind,
+  replyIdInWords,
+  replyKindsInWords,
+} from '../../domain/artifacts/reply-rules.js';
 import { sameRuntimeConversation } from '../../domain/artifacts/runtime-conversation.js';
 import { isHex } from '../../domain/ids.js';
 import { isRecord } from '../../domain/json.js';
@@ -56,8 +62,9 @@ const mostOperations = 128;
 export async function replyReceipt(request: ReceiptRequest): Promise<ReplyReceiptResult> {
   const { input, statePath, verify, assertCurrent } = request;
   const { action, batch_id, operation_key: key } = input;
-  check(action === 'prepare' || action === 'confirm' || action === 'complete', 'reply_receipt_invalid');
-  check(isHex(batch_id, 64), 'reply_receipt_invalid');
+  const isKnown = action === 'prepare' || action === 'confirm' || action === 'complete';
+  check(isKnown, invalid('action has to be prepare, confirm or complete'));
+  check(isHex(batch_id, 64), invalid('batch_id has to be the one in the message that brought the feedback'));
   const manifest = readManifest(request, batch_id);
 
   const stored = readReplyFile(receiptsFolder(statePath), batch_id) as ReplyReceipt | null;
@@ -78,20 +85,21 @@ export async function replyReceipt(request: ReceiptRequest): Promise<ReplyReceip
   }
 
   if (action === 'complete') {
-    const settled = Object.values(operations).every(({ status }) => status === 'confirmed');
-    check(settled, 'reply_outcome_unknown');
+    const open = Object.keys(operations).filter((name) => operations[name]!.status !== 'confirmed');
+    check(open.length === 0, `reply_outcome_unknown: no confirm has come yet for ${open.join(', ')}`);
     receipt.complete = true;
     receipt.completed_at ??= Date.now();
     await save();
     return { version: 1, status: 'complete' };
   }
 
-  check(isOperationKey(key), 'reply_receipt_invalid');
+  check(isOperationKey(key), invalid('operation_key has to be up to 100 letters, digits, "-" and "_"'));
   const operation = Object.hasOwn(operations, key) ? operations[key] : undefined;
 
   if (action === 'prepare') {
     const { kind, parent_id = '' } = input;
-    check(typeof parent_id === 'string' && isReplyKind(manifest, kind, parent_id), 'reply_receipt_invalid');
+    const fits = typeof parent_id === 'string' && isReplyKind(manifest, kind, parent_id);
+    check(fits, invalid(replyKindsInWords(manifest)));
     if (operation) {
       check(operation.kind === kind && (operation.parent_id ?? '') === parent_id, 'reply_receipt_conflict');
       return { version: 1, operation_id: operation.id, status: operation.status, can_send: false };
@@ -105,7 +113,9 @@ export async function replyReceipt(request: ReceiptRequest): Promise<ReplyReceip
   }
 
   const { operation_id, native_id } = input;
-  check(operation && operation.id === operation_id && isReplyId(manifest, native_id), 'reply_receipt_invalid');
+  const isPrepared = operation && operation.id === operation_id;
+  check(isPrepared, invalid('operation_id has to be what prepare returned for this operation_key'));
+  check(isReplyId(manifest, native_id), invalid(replyIdInWords(manifest)));
   if (operation.status === 'confirmed') {
     check(operation.native_id === native_id, 'reply_receipt_conflict');
     return { version: 1, operation_id: operation.id, status: 'confirmed' };
@@ -137,6 +147,9 @@ function isOperationKey(key: unknown): key is string {
   const reserved = key === '__proto__' || key === 'constructor' || key === 'prototype';
   return typeof key === 'string' && /^[A-Za-z0-9_-]{1,100}$/.test(key) && !reserved;
 }
+
+/** The agent reads it. */
+const invalid = (reason: string) => `reply_receipt_invalid: ${reason}`;
 
 function check(condition: unknown, code: string): asserts condition {
   if (!condition) throw new Failure(code);

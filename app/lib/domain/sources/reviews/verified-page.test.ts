@@ -5,6 +5,12 @@ const website = { url: 'https://shop.test/sale', prefix: '/sale/' };
 const whole = { verificationPrefix: '/' };
 const site = { verificationSite: 'shop.test' };
 
+test('an agent with another page is told which one belongs there', () => {
+  const verify = (scope: VerificationScope) => () => verifiedPage('https://evil.test/', scope, website);
+  expect(verify({})).toThrow(/verified_url .* https:\/\/shop.test\/sale\/$/);
+  expect(verify(site)).toThrow(/verified_url .* shop.test$/);
+});
+
 test.each<[string, VerificationScope, boolean]>([
   ['https://shop.test/sale', {}, true],
   ['https://SHOP.test/s%61le/shoes?size=5', {}, true],

@@ -14,25 +14,36 @@ interface ReviewedWebsite {
   prefix: string;
 }
 
+interface Place {
+  site?: string | null;
+  start: string;
+  prefix: string;
+}
+
 const longest = 2048;
 
 /** The page on which an agent saw its result. It fails for one that isn't part of the reviewed website. */
 export function verifiedPage(address: unknown, scope: VerificationScope, website: ReviewedWebsite): string {
+  const place: Place = {
+    site: scope.verificationSite,
+    start: scope.verificationStart ?? website.url,
+    prefix: scope.verificationPrefix ?? website.prefix,
+  };
   const page = typeof address === 'string' && URL.canParse(address) ? new URL(address) : undefined;
-  if (!page || !isReviewed(page, scope, website)) throw new Failure('verification_required');
-  return page.href;
+  if (page && isPartOf(page, place)) return page.href;
+  const { site, start, prefix } = place;
+  const expected = site || (URL.canParse(prefix, start) ? new URL(prefix, start).href : start);
+  throw new Failure(`verification_required: verified_url has to be a page of ${expected}`);
 }
 
-function isReviewed(page: URL, scope: VerificationScope, website: ReviewedWebsite): boolean {
-  const site = scope.verificationSite;
-  const start = scope.verificationStart ?? website.url;
+function isPartOf(page: URL, { site, start, prefix }: Place): boolean {
   if (page.href.length > longest || page.username || page.password) return false;
   const path = decoded(page.pathname);
   // The website's server may decode it once more, and then end up elsewhere.
   if (path === undefined || /[\\\p{Cc}]/u.test(path) || /(^|\/)\.\.?(\/|$)/.test(path)) return false;
   if (site) return matchesSite(page.href, parseSite(site));
 
-  const root = decoded(scope.verificationPrefix ?? website.prefix)?.replace(/\/$/, '');
+  const root = decoded(prefix)?.replace(/\/$/, '');
   if (root === undefined || !URL.canParse(start)) return false;
   if (page.origin !== new URL(start).origin) return false;
   return path === root || path.startsWith(`${root}/`);

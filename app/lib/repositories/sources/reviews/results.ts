@@ -75,7 +75,7 @@ function saveResult(db: Database, job: Job, answer: ReviewAnswer): void {
   const latest = 'SELECT sequence, payload, fingerprint FROM reports WHERE ref = ? ORDER BY sequence DESC LIMIT 1';
   const last = statement<[string], { sequence: number; payload: string; fingerprint: string }>(db, latest).get(job.ref);
   if (last && (same.includes(last.payload) || same.map(hashReview).includes(last.fingerprint))) return;
-  if (job.phase === 'done') throw new Failure('result_sequence_conflict');
+  if (job.phase === 'done') throw new Failure('result_sequence_conflict: the first result is final');
 
   // The first one is the Bridge's.
   const sequence = last ? last.sequence + 1 : 2;
@@ -86,8 +86,9 @@ function saveResult(db: Database, job: Job, answer: ReviewAnswer): void {
 function resultOf(job: Job, scope: VerificationScope, answer: ReviewAnswer) {
   const { status, outcome_kind, verified_url } = answer;
   const summary = typeof answer.summary === 'string' ? answer.summary.trim() : '';
-  const isResult = (status === 'completed' || status === 'blocked') && summary.length > 0 && summary.length <= 2000;
-  if (!isResult) throw new Failure('invalid_review_result');
+  const invalid = (reason: string) => new Failure(`invalid_review_result: ${reason}`);
+  if (status !== 'completed' && status !== 'blocked') throw invalid('status has to be completed or blocked');
+  if (!summary || summary.length > 2000) throw invalid('summary has to be a text of up to 2000 characters');
 
   const result = { revision: job.revision, status, summary };
   if (status === 'blocked') return result;

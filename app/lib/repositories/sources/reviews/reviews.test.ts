@@ -218,8 +218,8 @@ describe('a result', () => {
 
   test.each([
     [{ summary: ' ' }, 'invalid_review_result'],
-    [{ summary: 'a'.repeat(2001) }, 'invalid_review_result'],
-    [{ status: 'done' }, 'invalid_review_result'],
+    [{ summary: 'a'.repeat(2001) }, 'invalid_review_result: summary has'],
+    [{ status: 'done' }, 'invalid_review_result: status has'],
     [{ verified_url: 'https://evil.test/' }, 'verification_required'],
     [{ batch_id: 'another' }, 'review_target_mismatch'],
   ])('is refused for %j', (change, code) => {
