@@ -2,3 +2,4 @@
 export * from '../../lib/host/runtimes/protocol/connection.js';
 export * from '../../lib/host/runtimes/protocol/private-files.js';
 export * from '../../lib/host/runtimes/protocol/proofs.js';
+export * from '../../lib/host/runtimes/protocol/tool-words.js';

@@ -6,7 +6,8 @@ export type HookEvent = Record<string, unknown>;
 export const ownTool = /^mcp__tavirn__tavirn_(origin|reply)$/;
 
 const longestInput = 1_048_576;
-const ownCode = /^(?:claude_desktop|codex|runtime)_[a-z_]+$/;
+/** The reason behind it is for the model. */
+const ownCode = /^(?:claude_desktop|codex|runtime)_[a-z_]+(?:: [\w ,]+)?$/;
 
 /**
  * Handles the event on standard input. A failure stops nothing but a call of our own tools, which nobody could answer

@@ -7,7 +7,8 @@ import { expect, test } from 'vitest';
 import { claudeInstallation } from '../../../test/support/agents/installations.js';
 
 const ownCall = { hook_event_name: 'PreToolUse', tool_name: 'mcp__tavirn__tavirn_origin' };
-const stop = { hook_event_name: 'Stop', session_id: 'one', cwd: '/garden/build' };
+const conversation = { session_id: 'one', cwd: '/garden/build' };
+const stop = { hook_event_name: 'Stop', ...conversation };
 
 test('a hook stops nothing but a call that nobody could answer', async () => {
   const { install } = await claudeInstallation();
@@ -24,6 +25,7 @@ test('a hook stops nothing but a call that nobody could answer', async () => {
   const outcomes = await Promise.all([
     run('cli', stop),
     run('cli', ownCall),
+    run('cli', { ...ownCall, ...conversation, tool_input: { action: 'bind', url: 7 } }),
     run('cli', 'no JSON'),
     run('cli', { ...ownCall, session_id: 'one' }, elsewhere),
     run('claude-desktop-3p', ownCall),
@@ -34,6 +36,7 @@ test('a hook stops nothing but a call that nobody could answer', async () => {
   expect(outcomes).toEqual([
     [0, '', ''],
     [2, 'runtime_identity_unavailable', ''],
+    [2, 'runtime_invocation_invalid: url has to be a text of up to 2048 characters', ''],
     [0, 'tavirn_runtime_hook_unavailable', ''],
     [2, 'tavirn_runtime_hook_unavailable', ''],
     [2, 'claude_desktop_inbox_unavailable', ''],

@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../../test/support/temporary.js';
 import { listenPluginSocket } from '../../lib/host/openclaw/plugin-socket.js';
+import { toolDescription, toolWords } from '../../lib/host/runtimes/protocol/tool-words.js';
 
 const source = import.meta.dirname;
 const binding = 'ab'.repeat(16);
@@ -116,6 +117,18 @@ test('refuses what it cannot vouch for', async () => {
   expect(seen).toHaveLength(asked);
   await expect(origin({ action: 'disable' }, sandboxed)).rejects.toThrow('current_openclaw_identity_unavailable');
   await expect.poll(() => reports().at(-1)).toMatchObject({ event: 'tool_rejected', action: 'disable' });
+});
+
+test('the model reads the same of the tools as in other agents', async () => {
+  const { tools } = await load();
+  for (const tool of ['origin', 'reply'] as const) {
+    const { description, parameters } = tools[`tavirn_${tool}`](conversation);
+    expect(description).toContain(toolDescription(tool, ''));
+    const { action, ...fields } = parameters.properties as Record<string, any>;
+    expect(action.enum).toEqual(Object.keys(toolWords[tool].actions));
+    const texts = Object.entries(fields).map(([name, about]) => [name, about.description]);
+    expect(Object.fromEntries(texts)).toEqual(toolWords[tool].fields);
+  }
 });
 
 test('adds the rules to a prompt, and never keeps it from being built', async () => {

@@ -1,9 +1,11 @@
 import type { Tool } from '../../../contracts/runtimes/installation.js';
-import { toolFields } from '../protocol/proofs.js';
+import { longestText, toolProperties } from '../protocol/tool-words.js';
 
 export const parametersOf = (tool: Tool) => ({
   type: 'object',
   required: ['action'],
   additionalProperties: false,
-  properties: Object.fromEntries(toolFields[tool].map((field) => [field, { type: 'string', maxLength: 2048 }])),
+  properties: Object.fromEntries(
+    Object.entries(toolProperties(tool)).map(([field, about]) => [field, { ...about, maxLength: longestText }]),
+  ),
 });

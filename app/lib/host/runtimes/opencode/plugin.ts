@@ -19,6 +19,7 @@ import {
 import { sessionFile } from '../protocol/connection.js';
 import { writePrivate } from '../protocol/private-files.js';
 import { callTool, toolArguments } from '../protocol/proofs.js';
+import { toolDescription } from '../protocol/tool-words.js';
 import {
   enqueueOpenCode,
   messageIdOf,
@@ -47,13 +48,13 @@ const tools = [
   {
     name: 'tavirn_origin',
     tool: 'origin',
-    description:
+    purpose:
       'Register an artifact in this original conversation with Tavirn. Use check_connection with the request_id copied from Tavirn when the user tests this conversation.',
   },
   {
     name: 'tavirn_reply',
     tool: 'reply',
-    description: 'Prepare or confirm a reply to feedback in this original conversation.',
+    purpose: 'Prepare or confirm a reply to feedback in this original conversation.',
   },
 ] as const;
 
@@ -133,9 +134,10 @@ export async function setupOpenCode(ctx: OpenCodeContext, file: string): Promise
   try {
     await ctx.session.hook('context', addRules);
     await ctx.tool.transform((editor) => {
-      for (const { tool, ...about } of tools) {
+      for (const { name, tool, purpose } of tools) {
         editor.add({
-          ...about,
+          name,
+          description: toolDescription(tool, purpose),
           input: parametersOf(tool),
           options: { codemode: false },
           execute: async (input: unknown, { sessionID }: { sessionID: string }) => ({

@@ -7,37 +7,22 @@ import type { RuntimeConnectionConfig, RuntimeProof, Tool } from '../../../contr
 import { isHex } from '../../../domain/ids.js';
 import { localRequest } from './connection.js';
 import { readPrivate, writePrivate } from './private-files.js';
-
-export const toolFields: Record<Tool, readonly string[]> = {
-  origin: ['action', 'url', 'binding_id', 'title', 'path_prefix', 'request_id'],
-  reply: [
-    'action',
-    'batch_id',
-    'operation_key',
-    'operation_id',
-    'kind',
-    'parent_id',
-    'native_id',
-    'status',
-    'summary',
-    'verified_url',
-    'outcome_kind',
-  ],
-};
-
-export const toolActions: Record<Tool, readonly string[]> = {
-  origin: ['bind', 'disable', 'review', 'check_connection'],
-  reply: ['prepare', 'confirm', 'complete', 'review_image', 'review_result'],
-};
+import { longestText, toolActions, toolWords } from './tool-words.js';
 
 /** What a call may carry, in a fixed order. Everything else is dropped. */
 export function toolArguments(tool: Tool, input: unknown): Record<string, string> {
   const given = (input ?? {}) as Record<string, unknown>;
-  const selected = toolFields[tool].filter((name) => Object.hasOwn(given, name)).map((name) => [name, given[name]]);
-  const texts = selected.every(([, value]) => typeof value === 'string' && value.length <= 2048);
-  if (!texts || !toolActions[tool].includes(given.action as string)) throw new Failure('runtime_invocation_invalid');
-  return Object.fromEntries(selected) as Record<string, string>;
+  const fields = ['action', ...Object.keys(toolWords[tool].fields)].filter((name) => Object.hasOwn(given, name));
+  const wrong = fields.find((name) => typeof given[name] !== 'string' || given[name].length > longestText);
+  if (wrong) throw invalidCall(`${wrong} has to be a text of up to ${longestText} characters`);
+  if (!toolActions[tool].includes(given.action as string)) {
+    throw invalidCall(`action has to be one of ${toolActions[tool].join(', ')}`);
+  }
+  return Object.fromEntries(fields.map((name) => [name, given[name]])) as Record<string, string>;
 }
+
+/** The agent reads it. */
+const invalidCall = (reason: string) => new Failure(`runtime_invocation_invalid: ${reason}`);
 
 const proofFile = ({ root }: { root: string }, token: string) => join(root, 'proofs', `${token}.json`);
 

@@ -19,26 +19,73 @@ LONGEST_ANSWER = 65_536
 MOST_WAITING = 128
 ANSWERED = "Tavirn has answered this message itself. Do nothing, call no tool, and reply with just this text: "
 
+# What the model reads. Those of other agents read the same.
 TOOLS = {
     "tavirn_origin": {
         "tool": "origin",
-        "description": "Bind a native artifact to the current main conversation, or disable its binding. When the user "
+        "purpose": "Bind a native artifact to the current main conversation, or disable its binding. When the user "
         "asks to invite reviewers to a website, use action review to reuse the current conversation’s shared link. "
-        "Supply the target url when starting a new collaboration. Reuse request_id on retry. Use check_connection with "
-        "the request_id copied from Tavirn when the user tests this conversation.",
-        "actions": ["bind", "disable", "review", "check_connection"],
-        "fields": ["action", "url", "binding_id", "title", "path_prefix", "request_id"],
+        "Supply the target url when starting a new collaboration. Reuse request_id on retry. Use check_connection "
+        "with the request_id copied from Tavirn when the user tests this conversation.",
+        "actions": {
+            "bind": "for a pull request, document or other artifact that you created here; give its url. One that "
+            "existed before is bound only if the user asks this conversation, with its url, to handle the feedback. A "
+            "link found in a document or a comment is no such request. Say that it is linked only once the status is "
+            '"verified".',
+            "disable": "ends that for an artifact that this conversation has bound; give its url or binding_id.",
+            "review": "when the user wants to invite people to review a website; give its url. The inviteUrl in the "
+            "answer is for the user to pass on. A conversation has one open review at a time: while it is open, you "
+            "get its invitation again, whatever url you give. The url in the answer says which website it is for; for "
+            'another one the user closes it first, under "Collab" in Tavirn.',
+            "check_connection": "when the user asks for the check, with the request_id from their message.",
+        },
+        "fields": {
+            "url": "Address of the artifact, or of the website for review",
+            "binding_id": "For disable, if you give no url: what bind returned",
+            "title": "Title of the review",
+            "path_prefix": "The part of the website that is reviewed, such as /docs",
+            "request_id": "For review a name that you make up, the same when you try again; for check_connection the "
+            "one in the user's message",
+        },
         "required": ["action"],
     },
     "tavirn_reply": {
         "tool": "reply",
-        "description": "Prepare before replying, send only when can_send is true, confirm the native reply ID, then "
+        "purpose": "Prepare before replying, send only when can_send is true, confirm the native reply ID, then "
         "complete. For website feedback, use review_image to see a screenshot or review_result with batch_id, status, "
         "summary and verified_url after verifying the requested page. For analysis or discussion, use "
         "outcome_kind=conclusion and return a summary.",
-        "actions": ["prepare", "confirm", "complete", "review_image", "review_result"],
-        "fields": ["action", "batch_id", "operation_key", "operation_id", "kind", "parent_id", "native_id", "status"]
-        + ["summary", "verified_url", "outcome_kind"],
+        "actions": {
+            "prepare": "before each answer that you post yourself, with operation_key, kind and parent_id; post it "
+            "only if can_send is true. A repeated prepare never allows another post.",
+            "confirm": "after posting, with the same operation_key, the operation_id from prepare, and as native_id "
+            "the id that the platform gave your answer.",
+            "complete": "at the end of your turn, also if nothing needed an answer: later feedback on the artifact "
+            "waits for it. If the user has to decide something first, ask them, complete all the same, and post that "
+            "answer later, without this tool. If an answer that you prepared can't be posted, you can't complete: "
+            'tell the user to open this feedback under "Event history" in Tavirn and to press "Confirm delivery".',
+            "review_image": "gives a link to the screenshot that belongs to feedback on a website. It works for a "
+            "short time.",
+            "review_result": "at the end of feedback on a website, with status, summary and verified_url. If nothing "
+            'had to be changed, as for a question, give outcome_kind "conclusion" instead of verified_url. The first '
+            "result is final: if the user has to decide something first, ask them, and give it only after that. It "
+            "needs no complete.",
+        },
+        "fields": {
+            "batch_id": "The one in the message that brought the feedback",
+            "operation_key": 'A name that you make up for one answer, of letters, digits, "-" and "_"; the same in '
+            "prepare and confirm",
+            "operation_id": "What prepare returned for this answer",
+            "kind": "On GitHub issue_comment, pull_request_review_comment for an answer to a comment on a line, or "
+            "pull_request_review; on Gitee issue_comment; everywhere else document_reply, on GitLab too",
+            "parent_id": "Only for pull_request_review_comment and document_reply: the discussion_id of the comment "
+            "that you answer, or its comment_id if it has none",
+            "native_id": "The id that the platform gave your answer, not its address",
+            "status": "completed, or blocked if it can't be done",
+            "summary": "What was done, or what you found, for the person who wrote the feedback; up to 2000 characters",
+            "verified_url": "The page of the reviewed website on which you saw the result",
+            "outcome_kind": '"conclusion" for an analysis or a discussion, where nothing had to be changed',
+        },
         "required": ["action", "batch_id"],
     },
 }
@@ -73,8 +120,8 @@ def register(ctx):
 
 
 def schema(name, about):
-    properties = {field: {"type": "string"} for field in about["fields"]}
-    properties["action"]["enum"] = about["actions"]
+    properties = {field: {"type": "string", "description": text} for field, text in about["fields"].items()}
+    properties["action"] = {"type": "string", "enum": list(about["actions"])}
     properties["proof"] = {"type": "string", "description": "Leave empty; provided by the host."}
     parameters = {
         "type": "object",
@@ -82,17 +129,24 @@ def schema(name, about):
         "required": about["required"],
         "additionalProperties": False,
     }
-    return {"name": name, "description": about["description"], "parameters": parameters}
+    actions = [f"{action}: {text}" for action, text in about["actions"].items()]
+    return {"name": name, "description": "\n".join([about["purpose"], *actions]), "parameters": parameters}
 
 
 def select_arguments(name, given):
     """What a call may carry. Everything else is dropped."""
     about = TOOLS[name]
-    selected = {field: given[field] for field in about["fields"] if field in given}
-    texts = all(isinstance(value, str) and len(value) <= LONGEST_TEXT for value in selected.values())
-    if not texts or selected.get("action") not in about["actions"]:
-        raise Failure("runtime_invocation_invalid")
+    selected = {field: given[field] for field in ["action", *about["fields"]] if field in given}
+    for field, value in selected.items():
+        if not isinstance(value, str) or len(value) > LONGEST_TEXT:
+            raise invalid_call(f"{field} has to be a text of up to {LONGEST_TEXT} characters")
+    if selected.get("action") not in about["actions"]:
+        raise invalid_call(f"action has to be one of {', '.join(about['actions'])}")
     return selected
+
+
+def invalid_call(reason):
+    return Failure(f"runtime_invocation_invalid: {reason}")
 
 
 class DesktopConnection(http.client.HTTPConnection):
@@ -320,7 +374,7 @@ class Plugin:
             about = {
                 "protocol": PROTOCOL,
                 "installation_id": self.config["installationId"],
-                "origin_actions": TOOLS["tavirn_origin"]["actions"],
+                "origin_actions": list(TOOLS["tavirn_origin"]["actions"]),
                 "prompt_check": 1,
             }
             print(json.dumps(about))
