@@ -15,7 +15,7 @@ await main(async () => {
   if (!answer) throw new Sorry('Start Tavirn first, with `npm start` in another terminal.');
   if (!answer.ok) throw new Sorry(`The service answered: ${await answer.text()}`);
   const { id, unheard } = await answer.json();
-  if (invited) console.log(`Ana has said it. Her answer will stand at ${url}&remark=${id}`);
+  if (invited) console.log(`Sent as Ana. The agent's answer will appear at ${url}&remark=${id}`);
   else console.log(unheard ? `Nobody hears of it: ${unheard}.` : `Ana has commented on ${url}`);
 });
 

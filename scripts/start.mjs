@@ -135,5 +135,5 @@ async function serviceOfAnotherStart(data) {
     // Its application has to come first: this one then only brings it to the front.
     if (other && (other.data !== data || existsSync(join(data, 'instance.sock')))) return other;
   }
-  throw new Sorry('Another start of Tavirn in this folder does not get on. Please end it first.');
+  throw new Sorry('Another `npm start` in this folder is stuck. Please end it first.');
 }
