@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { Failure } from '../../app/lib/contracts/failure.js';
+import { sha256 } from '../../app/lib/domain/facts.js';
 import { check, readBytes, refuse, type Answer, type Routes } from '../http.js';
 import type { Push } from '../push.js';
 import type { Account, Store } from '../store.js';
@@ -35,10 +36,15 @@ export function createReviews(store: Store, push: Push) {
     if (request.method !== 'POST') return joinPage(round, invitation);
 
     const form = await readForm(request);
-    const written = Object.fromEntries([...form].filter(([, value]) => typeof value === 'string')) as WrittenRemark;
+    // Browsers send each line break as two characters.
+    const texts = [...form].flatMap(([name, value]) =>
+      typeof value === 'string' ? [[name, value.replaceAll('\r\n', '\n')]] : [],
+    );
+    const written = { ...(Object.fromEntries(texts) as WrittenRemark), form: nameOf(form) };
     try {
       written.picture = await attached(form.get('picture'));
-      const { id } = leave(account, round, written);
+      const known = written.form && round.remarks.find((one) => one.form === written.form);
+      const { id } = known || leave(account, round, written);
       const location = `/collaborate/join?${new URLSearchParams({ invite: invitation, remark: id })}`;
       return { status: 303, headers: { location, 'cache-control': 'no-store' }, body: '' };
     } catch (error) {
@@ -79,8 +85,15 @@ export function createReviews(store: Store, push: Push) {
   };
 }
 
+/** The same for one that is sent twice, as by a double click, and another once something in it was changed. */
+const nameOf = (form: FormData) =>
+  form.has('form')
+    ? sha256(JSON.stringify([...form.values()].map((value) => (value instanceof File ? value.size : value))))
+    : undefined;
+
+/** Also with a picture that is much too large: only then can it be said. */
 async function readForm(request: IncomingMessage): Promise<FormData> {
-  const body = await readBytes(request, 4 * largestPicture);
+  const body = await readBytes(request, 64 * largestPicture);
   const headers = { 'content-type': request.headers['content-type'] ?? '' };
   return new Response(new Uint8Array(body), { headers }).formData().catch(() => {
     throw refuse(400, 'invalid_form');

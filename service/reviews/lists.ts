@@ -48,7 +48,8 @@ export function feedbackPage(round: ReviewRound, query: URLSearchParams) {
 }
 
 function outcomeOf({ deliveredAt, result }: Remark): 'pending' | 'running' | 'sent' | 'failed' {
-  if (result) return result.status === 'completed' ? 'sent' : 'failed';
+  // The agent had it, whatever it answered.
+  if (result) return deliveredAt ? 'sent' : 'failed';
   return deliveredAt ? 'running' : 'pending';
 }
 

@@ -1,7 +1,7 @@
 import type { Answer } from '../http.js';
 import { escaped, page } from '../page.js';
 import { largestPicture, type Pictures } from './pictures.js';
-import { personOf, type Remark, type ReviewRound, type WrittenRemark } from './rounds.js';
+import { firstPage, newId, personOf, type Remark, type ReviewRound, type WrittenRemark } from './rounds.js';
 
 const style = `
     main { width: min(34rem, 100vw - 4rem); max-width: none; }
@@ -27,6 +27,7 @@ const style = `
 const problems: Record<string, string> = {
   name_required: 'Please say who you are, in at most 80 characters.',
   text_required: 'Please say what should change, in at most 8,000 characters.',
+  quote_too_long: 'Please quote at most 2,000 characters of the page.',
   page_outside_review: 'That page doesn’t belong to this review.',
   picture_unsuitable: `The picture has to be a PNG, JPEG, WebP or GIF of at most ${largestPicture / 1024 / 1024} MB.`,
 };
@@ -54,14 +55,15 @@ export function joinPage(round: ReviewRound, invitation: string, written: Writte
     `<p>An AI agent looks after this website. It reads what you write, and answers here.</p>
     ${problem && `<p class="problem" role="alert">${escaped(problems[problem] ?? 'Please look at what you wrote.')}</p>`}
     <form method="post" action="${action}" enctype="multipart/form-data">
+      <input type="hidden" name="form" value="${newId()}">
       <label>Your name
-        <input name="author" required maxlength="80" autocomplete="name" value="${value(written.author)}"></label>
+        <input name="author" required autocomplete="name" value="${value(written.author)}"></label>
       <label>Page
-        <input name="url" type="url" required maxlength="2048" value="${value(written.url ?? round.startUrl)}"></label>
+        <input name="url" type="url" required value="${value(written.url ?? firstPage(round))}"></label>
       <label>What it says there <small>If it is about certain words</small>
-        <input name="quote" maxlength="2000" value="${value(written.quote)}"></label>
+        <input name="quote" value="${value(written.quote)}"></label>
       <label>What should change
-        <textarea name="text" rows="4" required maxlength="8000">${value(written.text)}</textarea></label>
+        <textarea name="text" rows="4" required>${value(written.text)}</textarea></label>
       <label>Picture <small>If you have one</small>
         <input name="picture" type="file" accept="image/png,image/jpeg,image/webp,image/gif"></label>
       <button>Send</button>
@@ -70,25 +72,24 @@ export function joinPage(round: ReviewRound, invitation: string, written: Writte
   );
 }
 
-/** Asks for itself again until there is an answer. */
+/** Asks for itself again until it is done: after a "Not done" the agent may still come to an end. */
 export function remarkPage(round: ReviewRound, remark: Remark, pictures: Pictures, invitation: string): Answer {
   const again = `<a href="/collaborate/join?invite=${escaped(invitation)}">Say something else</a> · `;
   return page(
     200,
-    remark.result ? 'Your answer is here' : 'Thank you',
+    remark.result ? 'Here is the answer' : 'Thank you',
     `${shown(round, remark, pictures)}<p>${invitation && again}${results(round)}</p>`,
-    { style, refresh: remark.result ? undefined : 3 },
+    { style, refresh: isDone(remark) ? undefined : remark.result ? 10 : 3 },
   );
 }
 
 export function resultsPage(round: ReviewRound, pictures: Pictures): Answer {
   const remarks = [...round.remarks].reverse().map((remark) => shown(round, remark, pictures));
-  const open = remarks.length > 0 && round.remarks.some(({ result }) => !result);
   return page(
     200,
     `What people say about ${websiteOf(round)}`,
     remarks.join('') || '<p>Nobody has said anything yet.</p>',
-    { style, refresh: open ? 10 : undefined },
+    { style, refresh: round.remarks.every(isDone) ? undefined : 10 },
   );
 }
 
@@ -114,12 +115,12 @@ function shown(round: ReviewRound, remark: Remark, pictures: Pictures): string {
       <b>${escaped(personOf(round, actorId))}</b> <small>${escaped(url)}</small>
       ${quote && `<blockquote>${escaped(quote)}</blockquote>`}
       <p>${escaped(text)}</p>
-      ${picture ? `<img src="${localAddress(pictures.link(picture).url)}" alt="What was attached">` : ''}
+      ${picture ? `<img src="${pictures.link(picture).localUrl}" alt="What was attached">` : ''}
       ${progress(remark)}
     </article>`;
 }
 
-const localAddress = (url: string) => url.replace('https://', '/platforms/');
+const isDone = ({ result }: Remark) => result?.status === 'completed';
 
 function progress({ receivedAt, deliveredAt, result }: Remark): string {
   if (result) {

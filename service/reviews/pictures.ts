@@ -45,13 +45,15 @@ export function createPictures(folder?: string) {
       return name;
     },
 
-    link(name: string): { url: string; expiresAt: number } {
+    /** `localUrl` is where this computer finds it. */
+    link(name: string, origin = ''): { url: string; localUrl: string; expiresAt: number } {
       const now = Date.now();
       for (const [label, { expiresAt }] of links) if (expiresAt < now) links.delete(label);
       const label = randomBytes(16).toString('hex');
       const expiresAt = now + linkLife;
       links.set(label, { name, expiresAt });
-      return { url: `https://${label}.${storage}/${name}`, expiresAt };
+      const place = `${label}.${storage}/${name}`;
+      return { url: `https://${place}`, localUrl: `${origin}/platforms/${place}`, expiresAt };
     },
   };
 }

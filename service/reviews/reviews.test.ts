@@ -42,15 +42,18 @@ test('what a reviewer writes goes to its computer, and the answer stands beside 
   await computer.review('device/received', { items });
   expect(await inbox()).toEqual({ items: [], hasMore: false });
 
-  const { url } = await round.call(`feedback/${feedback}/image`);
-  const [host, path] = url.slice('https://'.length).split('/');
-  expect(host).toMatch(/^[0-9a-f]{32}\.storage\.tavirn\.example$/);
-  expect((await read(`${service.address}/platforms/${host}/${path}`)).text).toBe('dots');
+  const { url, localUrl } = await round.call(`feedback/${feedback}/image`);
+  expect(url).toMatch(/^https:\/\/[0-9a-f]{32}\.storage\.tavirn\.example\//);
+  expect((await read(localUrl)).text).toBe('dots');
 
   const report = (sequence: number, payload: object) =>
     round.call(`feedback/${feedback}/report`, { ref: 'r', sequence, payload: { revision, ...payload } });
-  await report(2, { status: 'completed', summary: 'It is twice as large.' });
+  await report(2, { status: 'blocked', summary: 'I have asked Ben.' });
   await report(1, { status: 'delivered' });
+  expect((await computer.review('device/events', {})).items).toMatchObject([{ outcome: 'sent' }]);
+  // It still looks for what comes next.
+  expect((await fetch(service.address + location)).headers.get('refresh')).toBeTruthy();
+  await report(3, { status: 'completed', summary: 'It is twice as large.' });
   expect(await page()).toContain('It is twice as large.');
   expect(await round.call('feedback?order=newest&limit=20')).toMatchObject({
     items: [{ status: 'completed', reply: { text: 'It is twice as large.' }, deliveredAt: expect.any(Number) }],
@@ -63,6 +66,7 @@ test.each([
   [{ url: 'https://elsewhere.example/' }, 'doesn’t belong to this review'],
   [{ picture: new Blob(['<svg>'], { type: 'image/svg+xml' }) }, 'has to be a PNG'],
   [{ picture: new Blob(['dots'], { type: 'constructor' }) }, 'has to be a PNG'],
+  [{ picture: new Blob([new Uint8Array(5_000_000)], { type: 'image/jpeg' }) }, 'has to be a PNG'],
 ])('a form with %o comes back with all that was typed', async (change, problem) => {
   const { invitation } = await openRound(service, computer, { pathPrefix: '/roses' });
   const fields = { author: 'Ana', url: 'https://garden.example/roses/red', text: 'Larger', quote: 'So "small"' };
@@ -70,6 +74,21 @@ test.each([
   expect(status).toBe(400);
   expect(text).toContain(problem);
   expect(text).toContain('So &#34;small&#34;');
+});
+
+test('the form as it comes is taken, and is one remark however often it is sent', async () => {
+  const { invitation, call } = await openRound(service, computer, { pathPrefix: '/roses' });
+  const { text: page } = await read(invitation);
+  const given = [...page.matchAll(/name="(\w+)"[^>]* value="(.*?)"/g)].map(([, name, value]) => [name, value]);
+  const fields = { ...Object.fromEntries(given), author: 'Ana', text: 'Larger\r\n'.repeat(1142) };
+  const send = (change = {}) => read(invitation, form({ ...fields, ...change }));
+  expect((await send()).location).toBe((await send()).location);
+  await send({ text: 'Smaller' });
+  const { items } = await call('feedback');
+  expect(items.map(({ capture, description }: any) => [capture.url, description.length])).toEqual([
+    ['https://garden.example/roses', 7993],
+    ['https://garden.example/roses', 7],
+  ]);
 });
 
 test('only the conversation that asked for a round opens it, and each has one at a time', async () => {

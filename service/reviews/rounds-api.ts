@@ -117,7 +117,7 @@ export function roundRoutes({ data }: Store, pictures: Pictures): Routes {
 
     [`GET ${below}/:id/feedback/:id/image`](call) {
       const { picture } = remarkOf(call).remark;
-      return picture ? pictures.link(picture) : {};
+      return picture ? pictures.link(picture, call.origin) : {};
     },
   };
 }

@@ -37,6 +37,8 @@ export interface Remark {
   url: string;
   /** The name of its file. */
   picture?: string;
+  /** Names the form in which it came. */
+  form?: string;
   createdAt: number;
   updatedAt: number;
   receivedAt?: number;
@@ -51,6 +53,7 @@ export interface WrittenRemark {
   url?: string;
   quote?: string;
   picture?: string;
+  form?: string;
 }
 
 export const newId = () => randomBytes(24).toString('hex');
@@ -77,20 +80,30 @@ export function close(round: ReviewRound): void {
 }
 
 /** The site that covers a page; without sites, whether the page lies where the review takes place. */
-export function siteOf({ sites, startUrl, pathPrefix }: ReviewRound, url: string): string | boolean {
-  if (sites.length) return sites.find((site) => matchesSite(url, parseSite(site))) ?? false;
+export function siteOf(round: ReviewRound, url: string): string | boolean {
+  if (round.sites.length) return round.sites.find((site) => matchesSite(url, parseSite(site))) ?? false;
   const { origin, pathname } = new URL(url);
-  const prefix = pathPrefix.replace(/\/$/, '');
-  return origin === new URL(startUrl).origin && (pathname === prefix || pathname.startsWith(`${prefix}/`));
+  const place = placeOf(round);
+  const prefix = place.pathname.replace(/\/$/, '');
+  return origin === place.origin && (pathname === prefix || pathname.startsWith(`${prefix}/`));
 }
+
+const placeOf = ({ startUrl, pathPrefix }: ReviewRound) =>
+  Object.assign(new URL(startUrl), { pathname: pathPrefix, search: '', hash: '' });
+
+/** Where reviewers begin: the review's start page itself may lie outside of it. */
+export const firstPage = (round: ReviewRound): string =>
+  siteOf(round, round.startUrl) === false ? placeOf(round).href : round.startUrl;
 
 /** Puts down what somebody says, or, with the id of an earlier remark, says in its place. */
 export function leaveRemark(round: ReviewRound, written: WrittenRemark, earlier?: string): Remark {
   const author = written.author?.trim() ?? '';
   const text = written.text?.trim() ?? '';
-  const url = written.url?.trim() || round.startUrl;
+  const quote = written.quote?.trim() ?? '';
+  const url = written.url?.trim() || firstPage(round);
   check(author && author.length <= 80, 'name_required');
   check(text && text.length <= 8000, 'text_required');
+  check(quote.length <= 2000, 'quote_too_long');
   check(URL.canParse(url) && url.length <= 2048 && siteOf(round, url) !== false, 'page_outside_review');
 
   let person = round.people.find(({ displayName }) => displayName === author);
@@ -100,7 +113,7 @@ export function leaveRemark(round: ReviewRound, written: WrittenRemark, earlier?
   check(known || !earlier, 'feedback_not_found', 404);
   const remark: Remark = {
     ...{ id: known?.id ?? newId(), revision: (known?.revision ?? 0) + 1, actorId: person.userId },
-    ...{ text, quote: written.quote?.trim().slice(0, 2000) ?? '', url, picture: written.picture },
+    ...{ text, quote, url, picture: written.picture, form: written.form },
     ...{ createdAt: known?.createdAt ?? now, updatedAt: now },
   };
   if (known) round.remarks.splice(round.remarks.indexOf(known), 1, remark);
