@@ -80,12 +80,12 @@ test('files are chosen on a page of their own, which closes after ten minutes', 
   const { id, url } = await pick();
   const headers = { accept: 'text/html' };
   expect(await (await fetch(url, { headers })).text()).toContain('Planting plan');
-  const body = new URLSearchParams([
-    ['file', 'seed-budget'],
-    ['file', 'open-day'],
-    ['decision', 'allow'],
-  ]);
-  await fetch(url, { method: 'POST', headers: { origin: service.address }, body });
+  const allow = async (...files: string[]) => {
+    const body = new URLSearchParams([['decision', 'allow'], ...files.map((file) => ['file', file])]);
+    return (await fetch(url, { method: 'POST', headers: { origin: service.address }, body })).text();
+  };
+  expect(await allow()).toContain('Choose at least one file.');
+  await allow('seed-budget', 'open-day');
   expect(await call('connections/desktop/google/operation', { id })).toMatchObject({ status: 'selected' });
   const names = (await call('connections/desktop/google/files', {})).files.map((file: any) => file.name);
   expect(names).toEqual(['Seed budget', 'Open day']);

@@ -28,6 +28,12 @@ const fileChoice = googleFiles
   .map(({ id, name }) => `<label><input type="checkbox" name="file" value="${id}"> ${name}</label>`)
   .join('');
 
+function askFiles(chosen: Choices): string | undefined {
+  if (chosen.has('file')) return undefined;
+  const isMissing = chosen.has('decision');
+  return `${isMissing ? '<p role="alert"><b>Choose at least one file.</b></p>' : ''}${fileChoice}`;
+}
+
 function pickFiles(account: Account, chosen: Choices) {
   const files = chosen.getAll('file');
   const google = connectionsOf(account).google;
@@ -61,7 +67,7 @@ function sourceRoutes(steps: BrowserSteps, { id, name, perDevice }: Source): Rou
         `${path}/picker`,
         steps.start(id, {
           ...{ name, perDevice },
-          ask: (_, chosen) => (chosen.has('file') ? undefined : fileChoice),
+          ask: (_, chosen) => askFiles(chosen),
           accept: pickFiles,
         }),
       )),
