@@ -27,6 +27,7 @@ try {
   process.once('SIGTERM', stop).once('SIGINT', stop);
 } catch (error) {
   const taken = systemCode(error) === 'EADDRINUSE';
-  console.error(taken ? 'The port is in use. Is the service running already? Else choose one with --port.' : error);
+  const { port } = error as { port?: number };
+  console.error(taken ? `Another program uses port ${port}, where the service has to be. End that one first.` : error);
   process.exitCode = 1;
 }

@@ -1,6 +1,8 @@
 import { execFile } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
@@ -222,6 +224,24 @@ test('a folder keeps the address, the account and its keys, but no key in the cl
   await start({ state });
   expect(service.address).toBe(address);
   expect(await request(address, key, '/api/v1/account')).toMatchObject({ locale: 'zh-CN' });
+});
+
+test('the port of the last run is given up to another program only before anybody has signed in', async () => {
+  const state = temporaryFolder();
+  const takePort = async () => {
+    const { port } = new URL(service.address);
+    await service.stop();
+    const other = createServer().listen(Number(port), '127.0.0.1');
+    await once(other, 'listening');
+    onTestFinished(() => void other.close());
+    return { state };
+  };
+  await start({ state });
+  const { address } = service;
+  await start(await takePort());
+  expect(service.address).not.toBe(address);
+  await signIn();
+  await expect(start(await takePort())).rejects.toThrow('EADDRINUSE');
 });
 
 test('an answer that can’t be sent ends nothing but itself', async () => {

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { codeOf, Failure } from '../app/lib/contracts/failure.js';
+import { codeOf, Failure, systemCode } from '../app/lib/contracts/failure.js';
 import { isFromStranger } from '../app/lib/host/tcp-table.js';
 import { accountRoutes } from './account.js';
 import { artifactBindingRoutes } from './artifact-bindings.js';
@@ -188,8 +188,15 @@ export async function startService({ port, state }: ServiceOptions = {}): Promis
       else if (!platforms.accept(request, socket, head)) socket.destroy();
     });
   });
-  await new Promise<void>((done, fail) => {
-    server.once('error', fail).listen(port ?? data.port, '127.0.0.1', done);
+  const listen = (at: number) =>
+    new Promise<void>((done, fail) => {
+      server.once('error', fail).listen(at, '127.0.0.1', done);
+    });
+  await listen(port ?? data.port).catch((error: unknown) => {
+    // A desktop that has signed in looks for the service there.
+    const isExpected = port !== undefined || data.keys.length > 0;
+    if (isExpected || systemCode(error) !== 'EADDRINUSE') throw error;
+    return listen(0);
   });
   data.port = (server.address() as AddressInfo).port;
   await store.save();
