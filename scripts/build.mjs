@@ -53,7 +53,7 @@ let bundler;
 export async function build() {
   writeLauncher();
   const all = Object.entries(parts).map(async ([name, make]) => {
-    const record = join(root, 'dist/.inputs', `${name}.json`);
+    const record = recordOf(name);
     if (unchanged(record)) return;
     rmSync(record, { force: true });
     const started = Date.now();
@@ -67,6 +67,11 @@ export async function build() {
   const failures = results.filter(({ status }) => status === 'rejected');
   if (failures.length) throw new Sorry(failures.map(({ reason }) => reason.message).join('\n\n'));
 }
+
+/** Whether `build` would leave everything as it is. */
+export const isBuilt = () => Object.keys(parts).every((name) => unchanged(recordOf(name)));
+
+const recordOf = (name) => join(root, 'dist/.inputs', `${name}.json`);
 
 /** Vitest calls it before the tests of the whole application. */
 export { build as setup };

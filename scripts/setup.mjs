@@ -22,7 +22,7 @@ export async function setUp(groups) {
 }
 
 /** Compares what npm installed with the lock file, and loads the one binding that depends on the Node.js version. */
-function npmPackagesComplete() {
+export function npmPackagesComplete() {
   const packages = (file) => JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
   try {
     const installed = packages('node_modules/.package-lock.json');

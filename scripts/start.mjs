@@ -2,12 +2,12 @@
 // it finds the user's agents in place of those that come with the service.
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { build } from './build.mjs';
+import { build, isBuilt } from './build.mjs';
 import { hasDesktop, startDesktop } from './desktop.mjs';
 import { end, main, Sorry, startBeside } from './run.mjs';
-import { root, runningNote, setUp } from './setup.mjs';
+import { npmPackagesComplete, root, runningNote, setUp } from './setup.mjs';
 
 const local = join(root, '.local');
 /** The home of the agents that come with the service. Those who really work here are never touched. */
@@ -18,6 +18,11 @@ const options = process.argv.slice(2).filter((option) => option !== '--own-agent
 
 await main(async () => {
   const visible = hasDesktop();
+  if (isRunning() && !(npmPackagesComplete() && isBuilt())) {
+    throw new Sorry(
+      'Tavirn runs from this folder, and its code has changed since. End it first: Ctrl-C in its terminal.',
+    );
+  }
   await setUp(['agents', 'window', ...(visible ? [] : ['virtual'])]);
   mkdirSync(local, { recursive: true, mode: 0o700 });
   // A keyring opens only what it has sealed, and connections name the agents of one home, so each kind has its own data.
@@ -119,15 +124,29 @@ function inheritService(data) {
   };
 }
 
+/** Whether the folder's lock was free. It goes with the process. */
+function lock(folder) {
+  const stdio = ['ignore', 'ignore', 'ignore', folder];
+  return spawnSync('flock', ['--nonblock', '3'], { stdio }).status !== 1;
+}
+
+/** Whether another start has come as far as to run its service: until then it may still be building. */
+function isRunning() {
+  if (!existsSync(runningNote)) return false;
+  const folder = openSync(local, 'r');
+  const isFree = lock(folder);
+  closeSync(folder);
+  return !isFree;
+}
+
 /**
  * The service that another `npm start` in this folder runs, and the data of its application; undefined when this one is
- * to run it. The lock that decides goes with the process.
+ * to run it.
  */
 async function serviceOfAnotherStart(data) {
   const folder = openSync(local, 'r');
-  const stdio = ['ignore', 'ignore', 'ignore', folder];
   for (const end = Date.now() + 60_000; Date.now() < end; await new Promise((next) => setTimeout(next, 100))) {
-    if (spawnSync('flock', ['--nonblock', '3'], { stdio }).status !== 1) {
+    if (lock(folder)) {
       rmSync(runningNote, { force: true });
       return undefined;
     }
