@@ -27,7 +27,7 @@ async function startApplication() {
     console.error('Tavirn has a window on Linux only, so far.');
     process.exit(1);
   }
-  prepareNetwork();
+  await prepareNetwork();
   const applicationFolder = dirname(dirname(program));
   const { version, tavirnDistribution } = readApplicationMetadata(applicationFolder);
   const packaged = tavirnDistribution !== undefined;

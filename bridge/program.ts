@@ -27,7 +27,7 @@ export async function perform(args: string[]): Promise<void> {
   const known = commands.get(name);
   try {
     if (!known || Boolean(known.configured) !== configured) return fail('invalid_bridge_arguments');
-    prepareNetwork();
+    await prepareNetwork();
     const { command } = await known.load();
     await command(rest, file);
   } catch (error) {

@@ -1,5 +1,5 @@
 import { createHmac } from 'node:crypto';
-import { Failure } from '../../app/lib/contracts/failure.js';
+import { codeOf, Failure } from '../../app/lib/contracts/failure.js';
 import type { ReminderProvider } from '../../app/lib/contracts/reception/reminders.js';
 import { parseJSON } from '../../app/lib/domain/json.js';
 import { larkProvider } from '../../app/lib/domain/sources/feishu/provider.js';
@@ -67,7 +67,8 @@ export function createPlatform({ provider, origin = larkProvider(provider).api }
       answer = parseJSON(text);
     } catch (cause) {
       const reason = String((cause as { cause?: { code?: unknown } }).cause?.code);
-      throw new Failure(unreached.test(reason) ? 'network_unavailable' : lost, { cause });
+      const neverSent = unreached.test(reason) || codeOf(cause) === 'service_proxy_failed';
+      throw new Failure(neverSent ? 'network_unavailable' : lost, { cause });
     }
     const code = answer?.code ?? answer?.StatusCode;
     if (code === 0) return answer;

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { Failure } from '../../app/lib/contracts/failure.js';
 import type { ReminderPolicy, ReminderTarget } from '../../app/lib/contracts/reception/reminders.js';
 import { noticeKey, readNotice } from '../../app/lib/host/reception/notices.js';
 import { createNotificationProcess } from '../../app/lib/host/reception/notification-process.js';
@@ -169,6 +170,14 @@ test('what finds another computer in the place of the platform has surely not be
   const { origin } = await tlsServer();
   const { sendToGroup } = createPlatform({ provider: 'lark', origin });
   const sent = sendToGroup({ webhook: `${origin}/hook`, signing: '' }, testMessage(person));
+  await expect(sent).rejects.toThrow('network_unavailable');
+});
+
+test('what a proxy keeps from the platform has surely not been sent', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new Failure('service_proxy_failed')));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { sendToGroup } = createPlatform({ provider: 'lark' });
+  const sent = sendToGroup({ webhook: 'https://lark.example/hook', signing: '' }, testMessage(person));
   await expect(sent).rejects.toThrow('network_unavailable');
 });
 

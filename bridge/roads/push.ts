@@ -6,6 +6,7 @@ import type { Now, TimerHandle, Timers } from '../../app/lib/contracts/time.js';
 import { parseJSON } from '../../app/lib/domain/json.js';
 import { isLoopback } from '../../app/lib/domain/loopback.js';
 import { receptionRetryDelay, retryablePushError } from '../../app/lib/domain/reception/reception-state.js';
+import { agentFor } from '../../app/lib/infrastructure/network.js';
 import type { Say } from '../desktop/status-lines.js';
 import { serviceErrorOf } from './service-calls.js';
 
@@ -63,8 +64,12 @@ export function keepPushConnection({ ticket, say, dispatchesChanged, reviewsChan
       throw new Trouble(serviceErrorOf(error), 'ticket');
     });
     const address = addressOf(url);
-    const headers = { authorization: `Bearer ${token}` };
-    const socket = new WebSocket(address, { headers, handshakeTimeout: 10 * second, maxPayload: 1024 });
+    const socket = new WebSocket(address, {
+      headers: { authorization: `Bearer ${token}` },
+      agent: agentFor(address),
+      handshakeTimeout: 10 * second,
+      maxPayload: 1024,
+    });
     await opened(socket);
     const former = current;
     current = socket;
@@ -147,6 +152,7 @@ function opened(socket: WebSocket): Promise<void> {
 }
 
 function troubleOf(error: Error): Trouble {
+  if (error.message === 'service_proxy_failed') return new Trouble('push_proxy_failed', 'tcp');
   const code = systemCode(error) ?? '';
   if (code === 'ENOTFOUND' || code === 'EAI_AGAIN') return new Trouble('push_dns_failed', 'dns');
   if (/CERT|TLS|SSL/.test(code)) return new Trouble('push_tls_failed', 'tls');

@@ -12,7 +12,7 @@ export async function tlsServer() {
   const folder = temporaryFolder();
   const file = (name: string) => join(folder, name);
   const key = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', file('key')];
-  const subject = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=IP:127.0.0.1'];
+  const subject = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=IP:127.0.0.1,DNS:service.example'];
   execFileSync('openssl', ['req', '-x509', ...key, ...subject, '-out', file('certificate')], { stdio: 'ignore' });
   const certificate = readFileSync(file('certificate'));
   const server = createServer({ key: readFileSync(file('key')), cert: certificate }).listen(0, '127.0.0.1');

@@ -8,10 +8,11 @@ import type { FullStatus } from '../../lib/contracts/desktop-status.js';
 import type { Frozen, PlatformApp, ProfileView } from '../../lib/contracts/profile.js';
 import { createSteadyClock, systemTimers } from '../../lib/contracts/time.js';
 import type { FeishuObject } from '../../lib/domain/sources/feishu/documents.js';
-import type { DocumentProvider } from '../../lib/domain/sources/feishu/provider.js';
+import { larkProvider, type DocumentProvider } from '../../lib/domain/sources/feishu/provider.js';
 import { assertSecureStorage } from '../../lib/host/secure-storage.js';
 import { createSourceState, sourceStateFile } from '../../lib/host/sources/source-state.js';
 import { cancelledBy } from '../../lib/infrastructure/http.js';
+import { agentFor } from '../../lib/infrastructure/network.js';
 import { captureCollaborationSignals } from '../../lib/repositories/reception/signal-inbox.js';
 import type { Source, SourceNeeds } from './needs.js';
 import { composeReceiverApp } from './feishu/receiver-app.js';
@@ -46,7 +47,7 @@ export function composeFeishu(needs: SourceNeeds) {
       }),
       getProfile: needs.watched,
       send: accounts.authenticatedRequest,
-      connectSocket: createSocketConnector(platformFetch),
+      connectSocket: createSocketConnector(platformFetch, agentFor(ground.platformAddress(larkProvider(provider).api))),
       apiFor: (owner, signal) => apiFor(owner, provider, signal),
       supportsBindings: () => receiver.deviceCapabilities?.artifactBindingsVersion === 1,
       recordUnbound(owner, signal) {

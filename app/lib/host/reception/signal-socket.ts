@@ -3,6 +3,7 @@ import { Failure } from '../../contracts/failure.js';
 import { isSignalSource, type ReceptionJob } from '../../contracts/reception/signals.js';
 import { systemTimers, type Now, type TimerHandle, type Timers } from '../../contracts/time.js';
 import { parseJSON } from '../../domain/json.js';
+import { agentFor } from '../../infrastructure/network.js';
 
 interface Dependencies extends ReceptionJob {
   /** Asks the service for a new one. */
@@ -67,6 +68,7 @@ export function connectSignalSocket(deps: Dependencies): { stop(): Promise<void>
   function connect({ address, token, life }: Checked) {
     const connection = open(address, {
       headers: { authorization: `Bearer ${token}` },
+      agent: agentFor(address),
       followRedirects: false,
       handshakeTimeout: 10 * second,
       maxPayload: 1024,

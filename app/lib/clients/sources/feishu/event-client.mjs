@@ -3,11 +3,12 @@ import { EventDispatcher, WSClient } from '@larksuiteoapi/node-sdk';
 const nothing = () => {};
 const logger = { error: nothing, warn: nothing, info: nothing, debug: nothing, trace: nothing };
 
-export function openEventConnection({ appId, secret, origin, handlers, post }) {
+export function openEventConnection({ appId, secret, origin, agent, handlers, post }) {
   const client = new WSClient({
     appId,
     appSecret: secret,
     domain: origin,
+    agent,
     logger,
     // Its own one would follow a redirect with the secret.
     httpInstance: { request: ({ url, data }) => post(url, data) },

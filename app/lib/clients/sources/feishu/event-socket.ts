@@ -1,3 +1,4 @@
+import type { Agent } from 'node:https';
 import { Failure } from '../../../contracts/failure.js';
 import type { Frozen, PlatformApp } from '../../../contracts/profile.js';
 import { commentEvent } from '../../../domain/sources/feishu/app-access.js';
@@ -20,7 +21,7 @@ export type ConnectReferenceSocket = (
 
 /** The platform's own client is big, so that it is read only when there is an app. */
 export const createSocketConnector =
-  (fetcher?: Fetcher): ConnectReferenceSocket =>
+  (fetcher?: Fetcher, agent?: Agent): ConnectReferenceSocket =>
   async ({ appId, secret }, handler, provider = 'feishu') => {
     const { openEventConnection } = await import('./event-client.mjs');
     const closing = new AbortController();
@@ -28,6 +29,7 @@ export const createSocketConnector =
       appId,
       secret,
       origin: larkProvider(provider).api,
+      agent,
       handlers: { [commentEvent]: handler },
       async post(url, data) {
         const headers = { 'content-type': 'application/json' };
