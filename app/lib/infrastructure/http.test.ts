@@ -106,6 +106,12 @@ describe('the cap', () => {
   });
 });
 
+test('an answer may give its reason in Chinese', async () => {
+  const { origin } = await scripted(({ socket }) => socket!.end('HTTP/1.1 200 成功\r\ncontent-length: 2\r\n\r\n{}'));
+  const settings = { fetcher: cancelledBy(new AbortController().signal) };
+  expect((await requestText(origin, {}, settings)).text).toBe('{}');
+});
+
 test('a redirect is not followed, whatever the caller asks', async () => {
   const seen: unknown[] = [];
   const other = await loopback((request, response) => {
