@@ -25,7 +25,7 @@ function browser(code: number) {
   return { environment: { PATH: `${folder}:/bin:/usr/bin`, DISPLAY: ':1' }, given: join(folder, 'given') };
 }
 
-test('an address opens in the browser, or is printed where there is none to see', async () => {
+test('an address opens in the browser, or is printed where somebody reads it', async () => {
   const lines: string[] = [];
   const print = (line: string) => lines.push(line);
   const { environment, given } = browser(0);
@@ -33,14 +33,20 @@ test('an address opens in the browser, or is printed where there is none to see'
   expect(readFileSync(given, 'utf8')).toBe('https://example.test/a?b=$(c)');
   expect(lines).toEqual([]);
 
+  const address = 'http://127.0.0.1:9/';
+  const printed = `Open this address in a browser: ${address}`;
+  await createOpenAddress({ environment: { ...environment, TAVIRN_VIRTUAL_DISPLAY: '1' }, print })(address);
+  expect(lines.pop()).toBe(printed);
   for (const without of [
     browser(3).environment,
     { ...environment, DISPLAY: '' },
-    { ...environment, TAVIRN_VIRTUAL_DISPLAY: '1' },
     { PATH: '/nowhere', DISPLAY: ':1' },
   ]) {
-    await createOpenAddress({ environment: without, print })('http://127.0.0.1:9/');
-    expect(lines.pop()).toBe('Open this address in a browser: http://127.0.0.1:9/');
+    await createOpenAddress({ environment: without, print, terminal: true })(address);
+    expect(lines.pop()).toBe(printed);
+    const unseen = createOpenAddress({ environment: without, print, terminal: false })(address);
+    await expect(unseen).rejects.toThrow('browser_unavailable');
+    expect(lines).toEqual([]);
   }
 });
 

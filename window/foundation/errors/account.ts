@@ -37,6 +37,7 @@ export const accountErrors = {
   authorization_expired: '授权已过期，请重新登录。',
   authorization_finishing: '正在保存授权结果，请稍候。',
   official_authorization_failed: '授权未完成，请重新登录。',
+  browser_unavailable: '没有浏览器打开。请在系统设置中选择默认浏览器，然后重试。',
   history_clear_confirmation_required: '确认清空本机事件历史后再继续。',
   credentials_confirmation_required: '请先确认重置接入配置。',
   local_credentials_clear_failed: '未能完成本机配置重置，请检查文件访问权限后重试。',

@@ -31,7 +31,13 @@ interface Dependencies {
 }
 
 /** Signing in once more wouldn't help with these, so the user learns what does. */
-const lasting = new Set(['device_limit_exceeded', 'linux_secret_store_unavailable', 'system_keychain_unavailable']);
+const lasting = new Set([
+  'browser_unavailable',
+  'device_limit_exceeded',
+  'linux_secret_store_unavailable',
+  'service_proxy_failed',
+  'system_keychain_unavailable',
+]);
 const shownError = (failure: unknown) =>
   lasting.has(codeOf(failure)) ? codeOf(failure) : 'official_authorization_failed';
 
