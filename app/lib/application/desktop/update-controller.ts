@@ -1,5 +1,5 @@
 import type { ReleaseNotes, ShellUpdater, UpdaterEvent } from '../../../shell/shell.js';
-import { Failure } from '../../contracts/failure.js';
+import { codeOf, Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import type { UpdateState } from '../../contracts/desktop/updates.js';
 
@@ -54,26 +54,26 @@ export function createUpdateController({ auto, drain, onInstallFailure, changed,
         if (installRequested) void install();
         return;
       case 'error':
-        return fail();
+        return fail(event.error);
     }
   }
 
-  function fail() {
+  function fail(reason: unknown) {
     const wasInstalling = installing;
     installing = false;
     installRequested = false;
     downloading = false;
     if (wasInstalling) quietly(onInstallFailure);
     show({ ...current, state: wasInstalling ? 'downloaded' : 'error', message: '更新未完成，请重试。' }, true);
-    void log('update', '更新未完成', { error: 'application_update_failed' });
+    void log('update', '更新未完成', { error: 'application_update_failed', reason: codeOf(reason) });
   }
 
   // The updater may report one failure twice: as an event and by rejecting.
   async function check() {
     try {
       await auto.check();
-    } catch {
-      if (current.state !== 'error') fail();
+    } catch (error) {
+      if (current.state !== 'error') fail(error);
     }
   }
 
@@ -82,8 +82,8 @@ export function createUpdateController({ auto, drain, onInstallFailure, changed,
     show({ ...current, state: 'downloading', message: '正在下载更新…' });
     try {
       await auto.download();
-    } catch {
-      if (downloading) fail();
+    } catch (error) {
+      if (downloading) fail(error);
     }
   }
 
@@ -97,8 +97,8 @@ export function createUpdateController({ auto, drain, onInstallFailure, changed,
       if (!installing) return quietly(onInstallFailure);
       show({ ...current, state: 'installing', message: '正在安装，即将重新打开应用…' });
       auto.installAndReopen();
-    } catch {
-      if (installing) fail();
+    } catch (error) {
+      if (installing) fail(error);
     }
   }
 

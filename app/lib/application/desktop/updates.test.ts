@@ -90,7 +90,8 @@ it('keeps the downloaded update when the work cannot be drained', async () => {
   });
   expect(auto.installAndReopen).not.toHaveBeenCalled();
   expect(onInstallFailure).toHaveBeenCalledOnce();
-  expect(log).toHaveBeenCalledWith('update', '更新未完成', { error: 'application_update_failed' });
+  const details = { error: 'application_update_failed', reason: 'receiver_stuck' };
+  expect(log).toHaveBeenCalledWith('update', '更新未完成', details);
 });
 
 it('opens what the drain has closed when the updater fails during it', async () => {
