@@ -26,7 +26,7 @@ export function composeGitlab({ ground, accounts, reception, watched }: SourceNe
       log,
     }),
     send: accounts.authenticatedRequest,
-    bindings: (owner) => listArtifactBindings(places.statePath(owner), owner.deviceId),
+    bindings: (owner) => listArtifactBindings(places.statePath(owner), owner.deviceId, { provider: 'gitlab' }),
     request: gitlabRequest,
     changed: () => publish('connections.changed'),
     log,

@@ -26,6 +26,8 @@ export async function callFor(
 }
 
 export function settle(statePath: string, record: ArtifactBinding, status: 'verified' | 'disabled'): void {
+  // Each start of receiving asks about thousands, of which hardly any has changed.
+  if (record.origin.status === status && !record.origin.error) return;
   record.origin.status = status;
   delete record.origin.error;
   try {
@@ -48,8 +50,8 @@ const terminal = new Set([
 /** Keeps a failure that no retry mends; after any other one the record waits as it is. */
 export function retainFailure(statePath: string, record: ArtifactBinding, error: unknown): void {
   const code = codeOf(error);
-  if (!terminal.has(code)) return;
   const { origin } = record;
+  if (!terminal.has(code) || origin.error === code) return;
   if (code === 'artifact_binding_disabled') origin.status = 'disabled';
   else if (origin.status !== 'disabling') origin.status = 'needs_attention';
   origin.error = code;

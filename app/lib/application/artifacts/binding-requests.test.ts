@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { LocalService } from '../../../../service/server.js';
 import { localService } from '../../../../test/support/account.js';
@@ -86,7 +87,7 @@ describe('binding', () => {
   test('with a lost answer stays open until the next sync', async () => {
     service.control.fail({ path: '/api/v1/artifact-bindings/bind', fault: { drop: true } });
     await expect(bind()).rejects.toThrow();
-    const [binding] = store.listArtifactBindings(statePath, desktop.identity.device, true);
+    const [binding] = store.listArtifactBindings(statePath, desktop.identity.device, { pendingOnly: true });
     expect(binding!.origin.status).toBe('pending');
     await syncArtifactBindings({ ...context(), pendingOnly: true });
     expect(stored(binding!.origin.id).origin.status).toBe('verified');
@@ -182,6 +183,25 @@ describe('a sync', () => {
       'verified',
     ]);
     expect(errors).toEqual(['artifact_binding_missing']);
+  });
+
+  test('writes nothing where all is as it was', async () => {
+    for (const number of [1, 2]) await bind({ url: url(number) });
+    const [first] = store.listArtifactBindings(statePath, desktop.identity.device);
+    const sync = () =>
+      syncArtifactBindings({
+        ...context(),
+        async send(endpoint, data) {
+          if ((data as { binding_id: string }).binding_id === first!.origin.id)
+            throw new Error('artifact_binding_missing');
+          return desktop.send(endpoint, data);
+        },
+      });
+    await sync();
+    const file = () => readFileSync(store.artifactDatabaseFile(statePath));
+    const before = file();
+    await sync();
+    expect(file().equals(before)).toBe(true);
   });
 
   test('waits for no single answer', async () => {

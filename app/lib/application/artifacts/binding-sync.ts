@@ -20,7 +20,8 @@ const atOnce = 8;
 
 /** Brings the device's bindings and the service's view of them together again. */
 export async function syncArtifactBindings(request: SyncRequest): Promise<void> {
-  const left = listArtifactBindings(request.statePath, request.device, request.pendingOnly);
+  const { statePath, device, pendingOnly } = request;
+  const left = listArtifactBindings(statePath, device, { pendingOnly });
   const work = async () => {
     try {
       for (let record; (record = left.shift());) await syncBinding(request, record);

@@ -44,18 +44,36 @@ export function readArtifactBindingByID(statePath: string, id: string): Artifact
   });
 }
 
+/** Who gets the feedback on these artifacts, by their external ids. */
+export function verifiedBindingIDs(
+  statePath: string,
+  device: string,
+  artifacts: readonly unknown[],
+): Map<unknown, string> {
+  const verified = `SELECT object_key, binding_id FROM artifact_bindings
+    WHERE object_key IN (SELECT value FROM json_each(?)) AND device_id = ? AND status = 'verified'`;
+  return artifactDatabase(statePath, (db) => {
+    const rows = statement<[string, string], Row>(db, verified).all(JSON.stringify(artifacts), device);
+    return new Map(rows.map(({ object_key, binding_id }) => [object_key, binding_id]));
+  });
+}
+
 /* Whoever looks for unfinished work does so all day, and mostly nothing has changed. */
 const rememberedBindings = createFileMemory<Row[]>();
 const rememberedRequests = createFileMemory<ArtifactDeletion[]>();
 
-/** Those that may still route feedback; on request only those that the service hasn't settled yet. */
-export function listArtifactBindings(statePath: string, device: string, pendingOnly = false): ArtifactBinding[] {
+/** Those that may still route feedback; on request only one platform's, or those that the service hasn't settled yet. */
+export function listArtifactBindings(
+  statePath: string,
+  device: string,
+  { pendingOnly = false, provider = '*' } = {},
+): ArtifactBinding[] {
   const statuses = ['pending', 'disabling', ...(pendingOnly ? [] : ['verified', 'needs_attention'])];
   const active = `SELECT * FROM artifact_bindings
-    WHERE device_id = ? AND status IN (SELECT value FROM json_each(?)) ORDER BY object_key`;
-  const wanted = JSON.stringify(statuses);
-  const rows = rememberedBindings([artifactDatabaseFile(statePath)], device + wanted, () =>
-    artifactDatabase(statePath, (db) => statement<[string, string], Row>(db, active).all(device, wanted)),
+    WHERE device_id = ? AND status IN (SELECT value FROM json_each(?)) AND object_key GLOB ? ORDER BY object_key`;
+  const wanted = [device, JSON.stringify(statuses), `artifact:v1:${provider}:*`];
+  const rows = rememberedBindings([artifactDatabaseFile(statePath)], wanted.join(), () =>
+    artifactDatabase(statePath, (db) => statement<string[], Row>(db, active).all(...wanted)),
   );
   return rows.map(decode);
 }

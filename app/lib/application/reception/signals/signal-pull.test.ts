@@ -2,10 +2,12 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { githubComment, hex, mail, mark, pixel, share, websiteUpdate } from '../../../../../test/support/signals.js';
+import { bindingName, testBinding } from '../../../../../test/support/store/bindings.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import type { AccountContext } from '../../../contracts/account.js';
 import type { ProfileView } from '../../../contracts/profile.js';
 import type { SignalCapabilities } from '../../../contracts/reception/signals.js';
+import { saveArtifactBinding } from '../../../repositories/artifacts/artifact-store.js';
 import { clearSignalHistory, readSignalEvent } from '../../../repositories/reception/signal-inbox.js';
 import { createSignalPull } from './signal-pull.js';
 
@@ -70,6 +72,14 @@ test('a page is acknowledged once it is kept, and again when the answer got lost
   expect(await pull('github')).toBe(false);
   expect(calls.slice(2)).toEqual([[`${github}?updates=1`], [`${github}/received`, { ids: [hex(1), hex(2)] }]]);
   expect(events).toEqual(['events.changed', 'usage.changed']);
+});
+
+test('a comment is linked with the binding of its artifact, whatever else came with it', async () => {
+  saveArtifactBinding(join(folder, 'state'), { ...testBinding(41), device_id: account.deviceId });
+  answers[github] = { items: [githubComment(1, { object: { externalId: 7 } }), githubComment(2)] };
+  await pull('github');
+  const links = [1, 2].map((id) => readSignalEvent(inbox, hex(id))!.local_binding_id);
+  expect(links).toEqual([undefined, bindingName(41)]);
 });
 
 test('unreadable bindings cost the binding, never the signal', async () => {
