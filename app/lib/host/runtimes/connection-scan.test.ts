@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { executable } from '../../../../test/support/executables.js';
@@ -43,6 +43,15 @@ test('saved installations stand for themselves, wherever their executable has go
     { instanceId: 'two', codexSocket: 'b' },
   ]);
   expect(new Set([found!.id, ...saved.map(({ id }) => id)]).size).toBe(3);
+});
+
+test('a program is asked once, however many installations have it', async () => {
+  const { at, scan } = computer();
+  executable(at('apart/codex'), `echo asked >> '${at('asked')}'; echo 1.0.0`);
+  const connections = { cli: { binary: at('apart/codex') } };
+  const installations = ['one', 'two', 'three'].map((instanceId) => ({ runtime: 'codex', instanceId, connections }));
+  expect(await scan('codex', installations)).toHaveLength(3);
+  expect(readFileSync(at('asked'), 'utf8')).toBe('asked\n');
 });
 
 test('Hermes is found once for each of its configured profiles', async () => {
