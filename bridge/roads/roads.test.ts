@@ -1,10 +1,14 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { BridgeConfiguration } from '../../app/lib/contracts/bridge.js';
+import { systemTimers } from '../../app/lib/contracts/time.js';
 import { captureGithubSignals } from '../../app/lib/repositories/reception/signal-inbox.js';
 import { localService } from '../../test/support/account.js';
 import { servedAccount } from '../../test/support/bridge/delivering-account.js';
 import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
-import { githubComment } from '../../test/support/signals.js';
+import { githubComment, hex } from '../../test/support/signals.js';
+import { temporaryFolder } from '../../test/support/temporary.js';
+import { watchInbox } from './inbox.js';
 
 async function served(changes: Partial<BridgeConfiguration> = {}) {
   const service = await localService();
@@ -97,6 +101,21 @@ test('what the desktop saves while the Bridge rests arrives, too', async () => {
   await new Promise((done) => setTimeout(done, 700));
   save('b'.repeat(32));
   await outcome('b'.repeat(32)).toMatchObject({ action: 'ack' });
+});
+
+test('comments of the same second keep their order', () => {
+  const file = join(temporaryFolder(), 'signals.sqlite');
+  const ids = [3, 1, 2];
+  captureGithubSignals(
+    file,
+    ids.map((id) => githubComment(id, { received_at: 1000 })),
+    () => 'binding',
+  );
+  const taken: string[] = [];
+  const take = (arrivals: readonly { id: string }[]) => void taken.push(...arrivals.map(({ id }) => id));
+  const ledger = { knows: () => false, remindInbox() {} };
+  watchInbox({ file, ledger, take, timers: systemTimers, now: Date.now }).stop();
+  expect(taken).toEqual(ids.map(hex));
 });
 
 test('while the service is away all else goes on, and its refusal is told', async () => {
