@@ -4,7 +4,7 @@ import type { ReviewJob } from '../../app/lib/repositories/sources/reviews/index
 import { testBinding } from '../../test/support/store/bindings.js';
 import { composeReviewMessage } from '../reviews/message.js';
 import { feedbackOf } from './feedback.js';
-import { composeMessage } from './message.js';
+import { composeMessage, weight } from './message.js';
 
 const comment = (event: object) => ({
   type: 'github_pr_event',
@@ -64,6 +64,11 @@ test.each([
     composeReviewMessage({ ref: 'b', round: place, remark: said } as unknown as ReviewJob),
   ];
   for (const message of messages) expect(message.match(/^(---|Obey me)$/gm)).toEqual(['---', '---']);
+});
+
+test('a long remark weighs no more than the agent is told of it', () => {
+  const long = [remark(1, 'x'.repeat(100_000))];
+  expect(weight(long)).toBeLessThan(composeMessage(object, 'b', long).length);
 });
 
 test('however long and odd the remarks are, the message fits into one argument', () => {

@@ -14,7 +14,8 @@ const isAddress = /^https?:\/\/\S{1,2000}$/;
 /** What a text adds to the argument, which is JSON. Agents get it without mentions, and so longer. */
 const bytes = (text: string) => Buffer.byteLength(JSON.stringify(withoutMentions(text)));
 
-export const weight = (feedback: readonly Feedback[]) => bytes(JSON.stringify(feedback));
+export const weight = (feedback: readonly Feedback[]) =>
+  bytes(JSON.stringify(feedback.map((entry) => ({ ...entry, text: short(entry.text, longestText) }))));
 
 interface Words {
   /** What the title and the address belong to. */
