@@ -20,6 +20,19 @@ test.each<[string, (file: (name: string) => string, statePath: string) => void, 
     { agents: 1, events: 1 },
   ],
   ['coordination', (file) => rmSync(file('coordination')), { agents: 1, events: 2 }],
+  [
+    'coordination and agents',
+    (file) => ['coordination', 'agents'].forEach((name) => writeFileSync(file(name), garbage)),
+    { agents: 0, events: 2 },
+  ],
+  [
+    'coordination, which is new since, and events',
+    (file) => {
+      rmSync(file('coordination'));
+      writeFileSync(file('events'), garbage);
+    },
+    { agents: 1, events: 0 },
+  ],
   ['locks', (file) => writeFileSync(file('coordination-lock'), garbage), { agents: 1, events: 2 }],
 ])('damaged %s make room for new ones, and the rest goes on', (what, damage, left) => {
   const statePath = join(temporaryFolder(), 'bridge.json.state');
@@ -33,7 +46,7 @@ test.each<[string, (file: (name: string) => string, statePath: string) => void, 
   migrateDomains(statePath);
   const count = (domain: 'agents' | 'events') => readDomain(statePath, domain, domain, device).length;
   expect({ agents: count('agents'), events: count('events') }).toEqual(left);
-  expect(eventIsHidden(statePath, device, 'x')).toBe(what !== 'coordination');
+  expect(eventIsHidden(statePath, device, 'x')).toBe(!what.startsWith('coordination'));
   expect(readdirSync(dirname(file('events'))).join()).toMatch(/relations\.sqlite\.damaged-\d+/);
   expect(existsSync(file('relations'))).toBe(true);
 });

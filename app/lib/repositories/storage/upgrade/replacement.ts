@@ -22,17 +22,16 @@ export function replaceDamagedStores(statePath: string): void {
   const file = (name: string) => domainFile(statePath, name);
   // The relationships tell which ones there were, as long as they are still there.
   replaceDamagedBindings(statePath, () => knownBindings(file('relations')));
-  const [events, agents] = [file('events'), file('agents')].map((path) => inSound(path, nameOfStore));
-  // Without their common name the others would be refused, although nothing is wrong with them.
-  const name = events === agents ? events : undefined;
+  // Under another name these would be refused, although nothing is wrong with them.
+  const names = ['events', 'agents'].flatMap((domain) => inSound(file(domain), nameOfStore) ?? []);
   const goesOn = (control: Database) => {
-    const own = control.prepare<[], string>('SELECT namespace_id FROM identity').pluck().get();
+    const own = control.prepare<[], string>('SELECT namespace_id FROM identity').pluck().get()!;
     const sound = control.pragma('integrity_check', { simple: true }) === 'ok';
-    return sound && own === (name ?? own) && unfinishedJobs(control).length === 0;
+    return sound && (names.length === 0 || names.includes(own)) && unfinishedJobs(control).length === 0;
   };
   if (inSound(file('coordination-lock'), versionOf) === undefined) setDatabaseAside(file('coordination-lock'));
   if (!inSound(file('coordination'), goesOn)) setDatabaseAside(file('coordination'));
-  const { control, namespace_id } = openCoordination(file('coordination'), name);
+  const { control, namespace_id } = openCoordination(file('coordination'), names[0]);
   control.close();
 
   for (const domain of domains) {
