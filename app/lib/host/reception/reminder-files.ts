@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
@@ -44,11 +45,13 @@ export function createReminderFiles({ encrypt, decrypt, log }: Dependencies) {
       });
     },
     writePolicy,
-    /** Those of the account's earlier device ids on this computer. */
+    /** Those of the account's earlier device ids on this computer, the one with the latest settings first. */
     async formerFolders(folder: string): Promise<string[]> {
       const place = dirname(folder);
       const names = (await unlessMissing(readdir(place))) ?? [];
-      return names.map((name) => join(place, name)).filter((other) => other !== folder);
+      const others = names.map((name) => join(place, name)).filter((other) => other !== folder);
+      const saved = (other: string) => statSync(policyFile(other), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+      return others.sort((one, other) => saved(other) - saved(one));
     },
 
     /** Null when there is none. */

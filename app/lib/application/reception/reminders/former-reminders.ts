@@ -1,3 +1,4 @@
+import { systemCode } from '../../../contracts/failure.js';
 import type { ReminderPolicy, ReminderProfile } from '../../../contracts/reception/reminders.js';
 import type { ReminderFiles } from '../../../host/reception/reminder-files.js';
 
@@ -12,11 +13,11 @@ export async function takeOverReminders(
   guard: () => void,
 ): Promise<ReminderPolicy | null> {
   for (const former of await files.formerFolders(folder)) {
-    const policy = readable(() => files.readPolicy(former));
+    const policy = await unlessUnreadable(async () => files.readPolicy(former));
     if (!policy?.targets.length) continue;
     for (const target of policy.targets.filter(({ kind }) => kind !== 'existing')) {
       // The window says so where one can't be opened any more.
-      const credential = await files.readCredential(former, profile, target).catch(() => null);
+      const credential = await unlessUnreadable(() => files.readCredential(former, profile, target));
       guard();
       if (credential) await files.writeCredential(folder, target, credential);
     }
@@ -28,10 +29,16 @@ export async function takeOverReminders(
   return null;
 }
 
-function readable(read: () => ReminderPolicy | null): ReminderPolicy | null {
+/** These tell of the computer, not of the file. */
+const passing = new Set(['EMFILE', 'ENFILE', 'EIO']);
+
+async function unlessUnreadable<Result>(read: () => Promise<Result>): Promise<Result | null> {
   try {
-    return read();
-  } catch {
+    return await read();
+  } catch (error) {
+    for (let cause = error; cause instanceof Error; cause = cause.cause) {
+      if (passing.has(systemCode(cause) ?? '')) throw error;
+    }
     return null;
   }
 }

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, utimesSync } from 'node:fs';
 import { chmod, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
@@ -12,6 +12,8 @@ import type {
   ReminderProfile,
   ReminderStatus,
 } from '../../../contracts/reception/reminders.js';
+import { createReminderFiles } from '../../../host/reception/reminder-files.js';
+import { takeOverReminders } from './former-reminders.js';
 import { createNotifications } from './reminders.js';
 
 const person = 'ou_mara';
@@ -275,6 +277,29 @@ test('under another device id reminders go on as before', async () => {
   expect(await ask('status')).toMatchObject({ targets: [{ unavailable: false }] });
   // Nobody is to find the secrets there.
   expect(readdirSync(old)).not.toContain('credentials');
+});
+
+test('of several earlier device ids the latest settings go on', async () => {
+  const place = join(folder, '..');
+  for (const name of ['a', 'c', 'b']) {
+    folder = join(place, name);
+    await save({ ...bot, name });
+    utimesSync(join(folder, 'policy.json'), 0, name.charCodeAt(0));
+  }
+  const unasked = () => Promise.reject(new Error('asked'));
+  const { targets } = await reminders.migrate(join(place, 'new'), profile, unasked, () => {});
+  expect(targets).toMatchObject([{ name: 'c' }]);
+});
+
+test('earlier settings outlive a moment in which nothing more can be opened', async () => {
+  await save(bot);
+  const cause = Object.assign(new Error('too many open files'), { code: 'EMFILE' });
+  const failure = new Failure('invalid_notification_storage', { cause });
+  const unused = () => Promise.reject(new Error('used'));
+  const files = createReminderFiles({ encrypt: unused, decrypt: unused, log: unused });
+  const busy = { ...files, readCredential: () => Promise.reject(failure) };
+  await expect(takeOverReminders(busy, join(folder, '../new'), profile, () => {})).rejects.toThrow(failure);
+  expect(credentials()).toHaveLength(1);
 });
 
 test('after a reset nothing is asked of the service', async () => {
