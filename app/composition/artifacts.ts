@@ -7,6 +7,7 @@ import { queryEventsEndpoint } from '../lib/application/artifacts/event-query.js
 import { createRelationshipDeletion } from '../lib/application/artifacts/relationship-deletion.js';
 import { createRelationshipQuery } from '../lib/application/artifacts/relationship-query.js';
 import { createRelationshipService } from '../lib/application/artifacts/relationship-service.js';
+import { closeFormerRounds } from '../lib/application/sources/reviews/former-rounds.js';
 import { createArtifactCallbackClient } from '../lib/clients/artifacts/artifact-callback.js';
 import type { Capabilities, ServiceCall } from '../lib/contracts/account.js';
 import type { ListedReview } from '../lib/contracts/artifacts/relationship-views.js';
@@ -131,19 +132,27 @@ export function composeArtifacts(needs: Dependencies) {
     artifacts,
     callbackContext,
     recoverDeletions: deletion.recoverRelationshipDeletions,
-    syncDeletions: (context: DomainContext) =>
-      syncArtifactDeletions({
+    /** Tells the service what has ended on this computer. */
+    async syncDeletions(context: DomainContext) {
+      const { backgroundApi } = router;
+      const send = async (endpoint: string, data: unknown) => {
+        context.assertCurrent();
+        return backgroundApi(endpoint, data);
+      };
+      async function identify() {
+        const caps: Capabilities = await backgroundApi('/api/v1/capabilities');
+        return { caps, identity: await accounts.routes.ensure(caps, backgroundApi) };
+      }
+      await syncArtifactDeletions({
         ...context,
-        async send(endpoint, data) {
-          context.assertCurrent();
-          return router.backgroundApi(endpoint, data);
-        },
+        send,
         async prove({ binding_id: id, object_key: object }) {
-          const caps: Capabilities = await router.backgroundApi('/api/v1/capabilities');
-          const identity = await accounts.routes.ensure(caps, router.backgroundApi);
+          const { caps, identity } = await identify();
           return signBinding({ id, object }, caps, context.owner, identity);
         },
-      }),
+      });
+      await closeFormerRounds({ ...context, send, device: async () => (await identify()).identity.device });
+    },
     /** Asks the service about bindings whose outcome is unknown. */
     maintainBindings: createBindingMaintenance({
       account,

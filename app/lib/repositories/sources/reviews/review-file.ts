@@ -1,4 +1,5 @@
-import { lstatSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import type { ProfileView } from '../../../contracts/profile.js';
 import { Failure } from '../../../contracts/failure.js';
@@ -82,6 +83,13 @@ export function reviewFile({ owner, statePath }: ReviewContext): string {
   return `${statePath}.reviews-${hashReview([baseURL, spaceId, deviceId].join('\0'))}.sqlite`;
 }
 
+/** Of each device id that this computer has had. */
+export function reviewFiles(statePath: string): string[] {
+  const folder = dirname(statePath);
+  const names = readdirSync(folder).filter((name) => name.startsWith(`${basename(statePath)}.reviews-`));
+  return names.filter((name) => name.endsWith('.sqlite')).map((name) => join(folder, name));
+}
+
 /** `missing` while there is no such file or table: looking never makes one. */
 export function readReviews<Result>(
   context: ReviewContext,
@@ -120,7 +128,7 @@ function isThere(file: string): boolean {
   return info !== undefined;
 }
 
-function opened<Result>(file: string, run: (db: Database) => Result): Result {
+export function opened<Result>(file: string, run: (db: Database) => Result): Result {
   const db = openDomainFile(file);
   try {
     return run(db);

@@ -6,7 +6,7 @@ import type { WorkContext } from '../../../data-contracts/index.js';
 import { conversation } from '../../../domain/artifacts/relationship-projection.js';
 import { createFileMemory } from '../../../host/file-memory.js';
 import { statement, transaction } from '../../storage/sqlite.js';
-import { readReviews, reviewFile, writeReviews, type ReviewContext } from './review-file.js';
+import { opened, readReviews, reviewFile, reviewFiles, writeReviews, type ReviewContext } from './review-file.js';
 
 /** The conversation that a review is for. Without a context it is one of OpenClaw. */
 export interface ReviewTarget {
@@ -175,3 +175,24 @@ export const receivingRounds = (context: ReviewContext): string[] =>
       .all()
       .map(({ id }) => id),
   );
+
+export interface FormerRound {
+  file: string;
+  id: string;
+}
+
+const rememberedFormer = createFileMemory<FormerRound[]>();
+
+/** Of this computer's earlier device ids. Nobody asks for feedback to them any more, though people may still give it. */
+export function formerRounds(context: ReviewContext): FormerRound[] {
+  const files = reviewFiles(context.statePath).filter((file) => file !== reviewFile(context));
+  const left = `SELECT id FROM rounds WHERE active NOT IN (${closed}, ${missing})`;
+  return rememberedFormer(files, '', () =>
+    files.flatMap((file) =>
+      opened(file, (db) => statement<[], { id: string }>(db, left).all()).map(({ id }) => ({ file, id })),
+    ),
+  );
+}
+
+export const closeFormerRound = ({ file, id }: FormerRound): void =>
+  opened(file, (db) => void statement(db, `UPDATE rounds SET active = ${closed} WHERE id = ?`).run(id));
