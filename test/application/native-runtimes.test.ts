@@ -52,9 +52,11 @@ test('adding it again brings back what got lost, and nothing else changes', asyn
 });
 
 test.each([
-  ['claude-code', installClaude, 'desktop-hook/lib/host/claude-desktop-hook'],
-  ['deepseek-harness', installDsh, 'plugin/lib/host/deepseek-origin'],
-])('the first start after an update renews what %s has of the application', async (runtime, install, script) => {
+  ['claude-code', 'desktop-hook/lib/host/claude-desktop-hook', installClaude],
+  ['claude-code', 'plugin/cli', installClaude],
+  ['codex', 'plugin/cli', installCodex],
+  ['deepseek-harness', 'plugin/lib/host/deepseek-origin', installDsh],
+])('the first start after an update renews what %s has of the application: %s', async (runtime, script, install) => {
   const { service, home, application, panelOf } = await applicationWithAgent<unknown>(install);
   const ask = panelOf(runtime);
   await ask('add', { candidateId: (await ask('scan'))[0]!.id });

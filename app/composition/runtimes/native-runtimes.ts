@@ -52,6 +52,12 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
   const isWired = async (manifest: Manifest, node: string) =>
     (await setupOf(manifest)?.isWired?.(manifest, node)) ?? true;
 
+  /** Gives an agent the application's own code of today. */
+  async function renew(manifest: Manifest): Promise<void> {
+    await setupOf(manifest)?.renew?.(manifest);
+    await packages.renew(manifest);
+  }
+
   return {
     agents,
     host,
@@ -60,7 +66,7 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
     async prune() {
       for (const manifest of installed()) await removeOldFiles(manifest, Date.now);
     },
-    renew: () => Promise.all(installed().map(async (manifest) => setupOf(manifest)?.renew?.(manifest))),
+    renew: () => Promise.all(installed().map(renew)),
     setupOf,
     runtime: {
       summary: createRuntimeSummary({

@@ -91,6 +91,7 @@ export function createNativePackages({ releases, registry }: Dependencies) {
     },
     apply: releases.apply,
     repair: releases.repairSource,
+    renew: releases.renew,
 
     /** Fails unless the installed plugin knows what a connection check is. */
     async ensureConnectionCheck(manifest: Manifest): Promise<void> {

@@ -205,7 +205,22 @@ export function createPluginReleases({ shipped }: Dependencies) {
     return installedVersion(manifest);
   }
 
-  return { installedVersion, shippedFolder, shippedMetadata, folderOf, readPlan, keep, apply, repairSource };
+  /**
+   * Brings a copy of the release that the application has up to date. Most of its code is the application's own, so nobody
+   * numbers it anew for each change.
+   */
+  async function renew(manifest: Manifest): Promise<void> {
+    const of = agentFacts(manifest.runtime)?.plugin;
+    if (!of || (await ownedVersion(manifest)) !== (await shippedMetadata(of)).version) return;
+    const [own, live] = [shippedFolder(of), pluginFolder(manifest)];
+    for (const name of of.files) {
+      const read = (folder: string) => unlessMissing(readRegularFile(join(folder, name), largestFile));
+      const [current, present] = [await read(own), await read(live)];
+      if (current && !present?.equals(current)) await copyPrivately(own, live, [name]);
+    }
+  }
+
+  return { installedVersion, shippedFolder, shippedMetadata, folderOf, readPlan, keep, apply, repairSource, renew };
 }
 
 export type PluginReleases = ReturnType<typeof createPluginReleases>;
