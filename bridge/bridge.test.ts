@@ -47,6 +47,19 @@ async function delivering() {
   };
 }
 
+test('work that fails for a reason nobody foresaw goes on, and the log hears of it once', async () => {
+  const { statePath, bind, receive, launch, outcome, clock } = await delivering();
+  writeFileSync(`${statePath}.history`, 'in the way');
+  receive(bind(7), 1);
+  const { problems } = launch();
+  await expect.poll(() => problems).toHaveLength(1);
+  await clock.pass(1);
+  rmSync(`${statePath}.history`);
+  clock.run(10);
+  await outcome(1).toMatchObject({ action: 'ack' });
+  expect(problems).toEqual(['outbox_failed_enotdir']);
+});
+
 test('an agent learns what people wrote, and nothing of the account', async () => {
   const { bind, receive, launch, handedOver, runs } = await delivering();
   receive(bind(7), 1, 2);

@@ -1,6 +1,9 @@
 import type { TimerHandle, Timers } from '../app/lib/contracts/time.js';
+import { tellFault } from './desktop/faults.js';
 
 interface Dependencies {
+  /** For the log. */
+  name: string;
   /** Does all there is to do, unless it is stopped. What came in meanwhile is done by a further run. */
   run(isStopped: () => boolean): Promise<void>;
   timers: Timers;
@@ -10,7 +13,7 @@ interface Dependencies {
 export type Errand = ReturnType<typeof createErrand>;
 
 /** Work that anybody may ask for at any time: it runs once at a time, and after a failure again until it succeeds. */
-export function createErrand({ run, timers, longestPause = 60_000 }: Dependencies) {
+export function createErrand({ name, run, timers, longestPause = 60_000 }: Dependencies) {
   let asked = false;
   let stopped = false;
   let work: Promise<void> | undefined;
@@ -24,7 +27,8 @@ export function createErrand({ run, timers, longestPause = 60_000 }: Dependencie
         await run(() => stopped);
         pause = 0;
       }
-    } catch {
+    } catch (error) {
+      tellFault(name, error);
       pause = Math.min(longestPause, pause * 2 || 1000);
       retry = timers.setTimeout(() => {
         retry = undefined;

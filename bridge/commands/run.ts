@@ -13,6 +13,7 @@ import { createDelivery } from '../delivery/delivery.js';
 import { createIntake, type Incoming } from '../delivery/intake.js';
 import { callOffBinding, reconsider, resolveTask } from '../delivery/settlements.js';
 import { openDesktopChannel } from '../desktop/channel.js';
+import { tellFault } from '../desktop/faults.js';
 import { say } from '../desktop/status-lines.js';
 import { drainRequested } from '../drain-request.js';
 import { takeLock } from '../lock.js';
@@ -85,7 +86,7 @@ function startReceiver(assignment: Assignment) {
   const free = () => reconsider(ledger, assignment).then(deliveries.look);
   timers.setInterval(() => {
     inbox.check();
-    void free().catch(() => {});
+    void free().catch((error: unknown) => tellFault('settlements', error));
   }, 10_000);
   whenWoken(() => {
     service.wake();

@@ -1,6 +1,7 @@
 import { codeOf, isCode } from '../../app/lib/contracts/failure.js';
 import type { Now, TimerHandle, Timers } from '../../app/lib/contracts/time.js';
 import { timeLimit } from '../agents/agent.js';
+import { tellFault } from '../desktop/faults.js';
 import type { Activity } from './activity.js';
 
 /** One run of an agent that isn't over. */
@@ -57,7 +58,8 @@ export function createDeliveries({ sources, keep, timers, now, wait }: Dependenc
     let next: number;
     try {
       next = startWhatIsDue();
-    } catch {
+    } catch (error) {
+      tellFault('delivery', error);
       next = now() + afterFault;
     }
     if (next < Infinity) timer = timers.setTimeout(look, Math.max(0, next - now()));
@@ -99,7 +101,7 @@ export function createDeliveries({ sources, keep, timers, now, wait }: Dependenc
       .run(activity)
       .then(
         () => void retries.delete(work.id),
-        (error: unknown) => putOff(work, codeOf(error)),
+        (error: unknown) => putOff(work, error),
       )
       .finally(() => {
         active.delete(work.id);
@@ -108,15 +110,18 @@ export function createDeliveries({ sources, keep, timers, now, wait }: Dependenc
   }
 
   /** A closed agent must not cost feedback: only what can never work ends it. */
-  function putOff(work: Work, error: string): void {
+  function putOff(work: Work, failure: unknown): void {
     const { id } = work;
+    const error = codeOf(failure);
     const { next = firstPause } = retries.get(id) ?? {};
     const pause = isCode(error) ? next : afterFault;
     retries.set(id, { at: now() + pause, pause, next: isCode(error) ? Math.min(longestPause, next * 2) : next });
+    tellFault('delivery', failure);
     try {
       if (!work.fails(error)) work.waits(isCode(error) ? error : 'invalid_local_batch_state');
-    } catch {
+    } catch (fault) {
       // The disk may be full, and then nothing can be written down; the work is as it was.
+      tellFault('delivery', fault);
     }
   }
 

@@ -127,7 +127,7 @@ export function createOutbox({ db, assignment, say, timers, now, settleSignals }
   }
 
   // A full disk or a locked inbox loses nothing.
-  return createErrand({ run: empty, timers });
+  return createErrand({ name: 'outbox', run: empty, timers });
 }
 
 interface Commit {

@@ -8,6 +8,7 @@ import { moduleOf, type Activity, type Follow } from '../delivery/activity.js';
 import { finalCodes } from '../delivery/bindings.js';
 import type { Work } from '../delivery/deliveries.js';
 import { conversationOf } from '../delivery/intake.js';
+import { tellFault } from '../desktop/faults.js';
 import type { Target } from '../store/records.js';
 import { composeReviewMessage } from './message.js';
 
@@ -87,8 +88,9 @@ export function createReviewJobs({ context, agents, health, follow, folderOf, ch
   return (): Work[] => {
     try {
       return store.openJobs(context).map(workOf);
-    } catch {
+    } catch (error) {
       // Comments mustn't wait for a file that can't be read. The next look is soon.
+      tellFault('reviews', error);
       return [];
     }
   };

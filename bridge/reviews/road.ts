@@ -102,9 +102,14 @@ export function createReviewRoad({ context, configuration, key, say, timers, arr
     }
   }
 
-  const intake = createErrand({ run: receive, timers, longestPause: configuration.poll_seconds * 1000 });
-  const reports = createErrand({ run: report, timers });
-  const settling = createErrand({ run: settle, timers, longestPause: every });
+  const intake = createErrand({
+    name: 'review_intake',
+    run: receive,
+    timers,
+    longestPause: configuration.poll_seconds * 1000,
+  });
+  const reports = createErrand({ name: 'review_reports', run: report, timers });
+  const settling = createErrand({ name: 'review_rounds', run: settle, timers, longestPause: every });
   const errands = [intake, reports, settling];
   const ask = () => errands.forEach((errand) => errand.ask());
   timers.setInterval(ask, every);

@@ -56,13 +56,14 @@ export function createDispatchRoad({ assignment, calls, dispatches, take, timers
           size = 1;
           continue;
         }
+        process.stderr.write('dispatch_receipt_refused\n');
       }
       dispatches.reported(items);
     }
   }
 
-  const reports = createErrand({ run: report, timers });
-  const pulls = createErrand({ run: receive, timers, longestPause: poll_seconds * 1000 });
+  const reports = createErrand({ name: 'receipts', run: report, timers });
+  const pulls = createErrand({ name: 'dispatches', run: receive, timers, longestPause: poll_seconds * 1000 });
   return { reports, pulls };
 }
 

@@ -7,6 +7,7 @@ import { githubConversation } from '../../app/lib/repositories/reception/signal-
 import { openDomainFile, statement, transaction } from '../../app/lib/repositories/storage/sqlite.js';
 import type { Payload } from '../delivery/feedback.js';
 import type { Incoming } from '../delivery/intake.js';
+import { tellFault } from '../desktop/faults.js';
 import type { Ledger } from '../store/ledger.js';
 
 interface Dependencies {
@@ -56,8 +57,9 @@ export function watchInbox({ file, ledger, take, timers, now }: Dependencies) {
     try {
       settled = look();
       pause = every;
-    } catch {
+    } catch (error) {
       // A full disk, or the desktop at work on the file: what is there now is there later.
+      tellFault('inbox', error);
       pause = Math.min(longestPause, pause * 2);
     }
     if (!settled || !ear) timer = timers.setTimeout(keepLooking, pause);

@@ -142,11 +142,12 @@ test('a receipt that the service refuses for good is no failure of the service',
   const { control, comment, launch, outcome, receipts } = await served();
   const fault = { status: 409, body: '{"error":"dispatch_settled"}' };
   control.fail({ path: '/api/v1/dispatches/receipts', fault });
-  const { lines, drain } = launch();
+  const { lines, problems, drain } = launch();
   await outcome(comment('Why?')).toMatchObject({ action: 'ack' });
   await expect.poll(receipts).toHaveLength(1);
   await drain();
   expect(lines.filter(({ error }) => error)).toEqual([]);
+  expect(problems).toEqual(['dispatch_receipt_refused']);
 });
 
 test('asked to finish while an agent works, it takes nothing more on any road', async () => {
