@@ -23,6 +23,7 @@ import { createStatusGate } from './status-gate.js';
 import type { Toasts } from './toasts.js';
 import { displayLanguage, localize } from './translation.js';
 import { platformConnections } from './views/platform-connections.js';
+import { logOf } from './views/receiver-problem.js';
 
 interface Deps {
   bridge: Partial<TavirnBridge> | undefined;
@@ -68,7 +69,7 @@ export function createStore({ bridge, toasts, storage, facts = {}, now = createS
         duration: 10_000,
         action: {
           label: localize('查看诊断'),
-          onClick: () => navigation.openDiagnostics({ module: bridgeReasons.has(reason) ? 'bridge' : '' }),
+          onClick: () => navigation.openDiagnostics(logOf({ reason })),
         },
       }),
   });
@@ -198,9 +199,6 @@ export function createStore({ bridge, toasts, storage, facts = {}, now = createS
     stop: () => scope.stop(),
   };
 }
-
-/** Problems whose traces are in the log of the Bridge. */
-const bridgeReasons = new Set(['receiver_exited_check_diagnostics', 'bridge_already_running']);
 
 /** A service without collaborations has none to show. */
 async function readCollaborations(api: Partial<TavirnBridge>, input: CollaborationQuery): Promise<unknown> {

@@ -19,6 +19,18 @@ export interface ReceiverProblem {
   lastSuccessAt?: unknown;
 }
 
+/** These have left their traces in the log of the Bridge. */
+const bridgeReasons = new Set([
+  'receiver_exited_check_diagnostics',
+  'bridge_already_running',
+  'unsupported_local_batch_version',
+]);
+
+/** The part of the log that tells more. */
+export const logOf = ({ reason }: Pick<ReceiverProblem, 'reason'>) => ({
+  module: bridgeReasons.has(reason) ? 'bridge' : '',
+});
+
 const serviceErrorTexts = new Map([
   ['network_unavailable', '网络请求未完成，请检查当前网络和代理设置'],
   ['service_timeout', '请求超时，请检查网络或稍后重试'],

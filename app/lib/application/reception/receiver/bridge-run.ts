@@ -6,7 +6,8 @@ import { freshHeard, type ReceiverCore, type Run } from './receiver-state.js';
 import type { StatusLines } from './status-lines.js';
 
 const exitedError = 'receiver_exited_check_diagnostics';
-const lockError = 'bridge_already_running';
+/** Its last words that say more, and what to do about it. */
+const exitReasons = new Set(['bridge_already_running', 'unsupported_local_batch_version']);
 /** A Bridge that has lived so long has proved that it can. */
 const soundAfter = 60_000;
 
@@ -33,7 +34,7 @@ export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
     deps.signalReception.releaseBridge();
     inBackground(deps.collections.stop());
     inBackground(deps.notifications.stop());
-    if (failed) state.runtimeError ||= run.lockConflict ? lockError : exitedError;
+    if (failed) state.runtimeError ||= run.exitReason ?? exitedError;
     else if (!state.stopping && !state.failure) {
       // What it said of its agents, the next one finds out.
       state.runtimeError = '';
@@ -43,10 +44,10 @@ export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
   }
 
   /** The last diagnostic may come after the exit that it explains. */
-  function explainExit({ failed, revision, epoch }: Run) {
+  function explainExit({ failed, revision, epoch }: Run, reason: string) {
     const isLatest = !state.run && revision === state.revision && epoch === deps.account.epoch;
     if (!failed || !isLatest || state.runtimeError !== exitedError) return;
-    state.runtimeError = lockError;
+    state.runtimeError = reason;
     core.changed();
   }
 
@@ -59,9 +60,9 @@ export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
       diagnostic(message, fields) {
         configurationRead();
         void log('bridge', message, fields);
-        if (message !== lockError) return;
-        run.lockConflict = true;
-        explainExit(run);
+        if (!exitReasons.has(message)) return;
+        run.exitReason = message;
+        explainExit(run, message);
       },
       error: (failure) => void log('bridge', failure.message, { level: 'error' }),
       exit(code, signal) {
@@ -80,7 +81,6 @@ export function createBridgeRuns(core: ReceiverCore, readStatus: StatusLines) {
       attempt: state.recovery?.attempt ?? 0,
       launchedAt: deps.now(),
       announced: new Set(),
-      lockConflict: false,
       failed: false,
     };
 

@@ -80,8 +80,8 @@ export interface Run {
   readonly launchedAt: number;
   /** Batches whose permission question the user has been told of. */
   readonly announced: Set<string>;
-  /** Another receiver holds the configuration. */
-  lockConflict: boolean;
+  /** What the user can do something about. */
+  exitReason?: string;
   failed: boolean;
 }
 

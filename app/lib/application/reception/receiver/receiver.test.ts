@@ -375,6 +375,12 @@ test.each([
     '',
     `console.error('bridge_already_running'); process.exit(1)`,
   ],
+  [
+    'a newer version has been here',
+    'unsupported_local_batch_version',
+    '',
+    `console.error('unsupported_local_batch_version'); process.exit(1)`,
+  ],
 ])('a Bridge stays off when %s', async (_name, code, launcher, program) => {
   const { receiver, bridge, ticked } = scene({ program });
   if (launcher) writeFileSync(bridge.binary, launcher);
