@@ -129,7 +129,7 @@ export function composeDesktop(needs: Dependencies) {
     quitRequested: ground.quitRequested,
     publish,
   });
-  const shares = createShares({ parse: parseMacShare, handle: reception.handleShare });
+  const shares = createShares({ parse: parseMacShare, handle: reception.handleShare, log });
 
   // From start to quit.
   const startUp = createStartUp({
