@@ -6,7 +6,7 @@ import type { Envelope, EventBody, EventItem, Scope } from './records.js';
 
 /*
  * Model 2, released: every store names these declarations by their checksum. Never edit them.
- * What is new comes as a layer with a migration step of its own.
+ * What is new comes as a layer with a migration step of its own: docs/code.md tells how.
  */
 
 const text: Declaration = { type: 'string', maxLength: 16384 };
