@@ -7,7 +7,11 @@ import type { ArtifactObject } from './artifacts/artifact-bindings.js';
  * manifest, receipt, idempotency key and reference for a runtime driver.
  */
 
-/** `bridge.json`, in the order in which it is written. It holds no secret. */
+/**
+ * `bridge.json`, in the order in which it is written. It holds no secret. Nobody here reads `push_required`,
+ * `origin_push`, `received_ack`, `artifact_bindings`, `batch2_events`, `google_docs_reference_version`, and what ends
+ * in `_references` or `_feedback`.
+ */
 export interface BridgeConfiguration {
   url: string;
   /** The environment variable that carries the account key. */
