@@ -1,6 +1,17 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
+import SQLite from 'better-sqlite3';
 import { expect, test } from 'vitest';
+import { tearPage } from '../../../../test/support/store/damage.js';
 import { contentOf, fillStore, writeFirstVersion } from '../../../../test/support/store/history.js';
 import {
   agentRecord,
@@ -32,6 +43,7 @@ import {
   withDomainStorage,
   type Domain,
 } from './index.js';
+import { backupsFolder, copyDatabase } from './upgrade/backups.js';
 
 const newStore = () => join(temporaryFolder(), 'bridge.json.state');
 
@@ -214,6 +226,22 @@ test('an interrupted migration stops at a backup that changed, without touching 
   expect(readDomain(statePath, 'events', 'event_observations', device)).toMatchObject([
     { id: 'observation:v1:one', event: { created_at: 1000, received_at: 2500, observed_at: 3000 } },
   ]);
+});
+
+test('backups that fail leave nothing behind: each further try would take as much room again', () => {
+  const statePath = newStore();
+  writeFirstVersion(statePath, ['one']);
+  tearPage(domainFile(statePath, 'events'), '{"id":"observation:v1:one"');
+  expect(() => migrateDomains(statePath)).toThrow('malformed');
+  expect(readdirSync(backupsFolder(statePath))).toEqual([]);
+
+  const db = new SQLite(':memory:');
+  const copy = join(dirname(statePath), 'copy.sqlite');
+  // Within a transaction nothing can be copied.
+  db.exec('BEGIN');
+  expect(() => copyDatabase(db, copy)).toThrow('transaction');
+  db.close();
+  expect(existsSync(copy)).toBe(false);
 });
 
 test('a first-version record that cannot be converted keeps its file', () => {

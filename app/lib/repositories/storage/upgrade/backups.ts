@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { closeSync, fsyncSync, mkdirSync, openSync, readSync } from 'node:fs';
+import { closeSync, fsyncSync, mkdirSync, openSync, readSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import { domainFile } from '../files.js';
@@ -17,8 +17,20 @@ export function makeFolder(folder: string): string {
 export function copyDatabase(db: Database, file: string): void {
   // The engine would create the copy readable for everybody, but it also fills an empty file.
   closeSync(openSync(file, 'wx', 0o600));
-  db.prepare('VACUUM INTO ?').run(file);
-  flush(file);
+  removedIfFails(file, () => {
+    db.prepare('VACUUM INTO ?').run(file);
+    flush(file);
+  });
+}
+
+/** On a full disk, each further try would take what the user has freed since. */
+export function removedIfFails<Result>(path: string, fill: () => Result): Result {
+  try {
+    return fill();
+  } catch (error) {
+    rmSync(path, { recursive: true, force: true });
+    throw error;
+  }
 }
 
 /** Makes a file's content, or a folder's list of names, survive a loss of power. */

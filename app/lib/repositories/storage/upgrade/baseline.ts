@@ -13,7 +13,7 @@ import {
 import { storeJob, versionOf, type Job } from '../coordination.js';
 import type { GateContext, Progress } from '../gate-context.js';
 import { transaction } from '../sqlite.js';
-import { backupsFolder, copyDatabase, fileDigest, flush, makeFolder } from './backups.js';
+import { backupsFolder, copyDatabase, fileDigest, flush, makeFolder, removedIfFails } from './backups.js';
 import { recordStep } from './ledger.js';
 import { verifyDB, verifyFiles, verifyReferences } from './verify.js';
 
@@ -93,7 +93,9 @@ function plan(
 ): BaselineJob {
   const backups = backupsFolder(statePath);
   const folder = makeFolder(join(backups, randomUUID()));
-  const backup_manifest = domains.map((domain) => backUp(files[domain], domain, join(folder, `${domain}.sqlite`)));
+  const backup_manifest = removedIfFails(folder, () =>
+    domains.map((domain) => backUp(files[domain], domain, join(folder, `${domain}.sqlite`))),
+  );
   for (const path of [folder, backups, dirname(backups)]) flush(path);
   return {
     id: 'migrate-v2',

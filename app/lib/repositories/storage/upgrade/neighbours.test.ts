@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from '
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { githubComment, hex } from '../../../../../test/support/signals.js';
-import { spoilJSON } from '../../../../../test/support/store/damage.js';
+import { spoilJSON, tearPage } from '../../../../../test/support/store/damage.js';
 import { reviewStore, round, target } from '../../../../../test/support/store/reviews.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import { captureGithubSignals, readSignalEvent, signalDatabaseFile } from '../../reception/signal-inbox.js';
@@ -11,16 +11,9 @@ import { mendNeighbours } from './neighbours.js';
 
 const ids = Array.from({ length: 40 }, (_, index) => index);
 
-/** Overwrites the page on which a signal stands. */
-function tearPage(file: string) {
-  const content = readFileSync(file);
-  const page = content.indexOf(`{"id":"${hex(20)}"`) & ~4095;
-  writeFileSync(file, content.fill('x', page, page + 4096));
-}
-
 test.each<[string, (file: string) => void, number]>([
   ['a wrong byte in one of them', (file) => spoilJSON(file, `{"id":"${hex(7)}"`), 39],
-  ['a torn page', tearPage, 37],
+  ['a torn page', (file) => tearPage(file, `{"id":"${hex(20)}"`), 37],
   ['nothing that can be read', (file) => writeFileSync(file, 'x'.repeat(9000)), 0],
   ['no damage', () => {}, 40],
 ])('with %s the other signals go on, and the damaged file is kept', (_, damage, left) => {
