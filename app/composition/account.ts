@@ -15,7 +15,7 @@ import type { DisplayLocale, ProfileView } from '../lib/contracts/profile.js';
 import { partition } from '../lib/domain/account/account-scope.js';
 import { createAccountFiles } from '../lib/host/account/account-files.js';
 import { createPreferencesStorage } from '../lib/host/account/preferences-file.js';
-import { setLoginItem } from '../lib/host/desktop/login-item.js';
+import { readLoginItem, setLoginItem } from '../lib/host/desktop/login-item.js';
 import { cancelledBy } from '../lib/infrastructure/http.js';
 import { composeHostedService } from './account/hosted-service.js';
 import { createAccountLifecycle } from './account/lifecycle.js';
@@ -156,12 +156,14 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   };
 
   // How it shows itself.
+  const loginItem = () => ({ ...ground.surroundings, identifier: applicationIdentifier });
   const preferences: PreferencesService = createPreferencesService({
     account,
     storage: createPreferencesStorage(places.preferencesFile, log),
     system: {
       languages: () => app.preferredLanguages(),
-      setLogin: (enabled) => setLoginItem(app, enabled, { ...ground.surroundings, identifier: applicationIdentifier }),
+      setLogin: (enabled) => setLoginItem(app, enabled, loginItem()),
+      opensAtLogin: () => readLoginItem(app, loginItem()),
     },
     manageLoginItem: build.manageLoginItem,
     blocked: leaving,

@@ -138,6 +138,7 @@ export function createLinuxShell(deps: Dependencies): Shell & { stop(): void } {
     handlesScheme: (asked) => scheme.handles(asked),
     // The preferences write their own entry for this system.
     setOpenAtLogin() {},
+    opensAtLogin: () => false,
     takeFocus: () => desktop.windows().forEach(({ window }) => window.focus()),
     quit: events.quit,
     exit: events.exit,

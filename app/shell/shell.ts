@@ -53,8 +53,9 @@ export interface ShellApp {
   handlesScheme(scheme: string): boolean;
   /** There is nothing left to show a window on: the user's session has ended around the application. */
   readonly displayLost: boolean;
-  /** Everywhere but on Linux. */
+  /** These two everywhere but on Linux. */
   setOpenAtLogin(enabled: boolean): void;
+  opensAtLogin(): boolean;
   /** From the other applications. */
   takeFocus(): void;
   /** Raises `quitRequest`; unless that is held, closes the windows, raises `quitting` and ends the process. */

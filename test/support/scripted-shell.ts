@@ -91,6 +91,7 @@ export function createScriptedShell(options: ScriptedShellOptions) {
       handlesScheme: () => options.handlesScheme ?? packaged,
       displayLost: false,
       setOpenAtLogin: (enabled) => void (done.openAtLogin = enabled),
+      opensAtLogin: () => done.openAtLogin === true,
       takeFocus: () => void done.tookFocus++,
       quit: events.quit,
       exit: events.exit,

@@ -95,6 +95,12 @@ export async function readIfPresent(file: string): Promise<string | null> {
 
 const asideName = (file: string) => `${file}.damaged-${randomBytes(4).toString('hex')}`;
 
+/** Whether one of that name was found damaged before. */
+export async function wasSetAside(file: string): Promise<boolean> {
+  const names = (await unlessMissing(readdir(dirname(file)))) ?? [];
+  return names.some((name) => name.startsWith(`${basename(file)}.damaged-`));
+}
+
 /** Out of the way of a new one, without losing what somebody may still read. Null when there is no such file. */
 export const setAside = (file: string) => unlessMissing(rename(file, asideName(file)));
 

@@ -49,6 +49,7 @@ function setUp({ manageLoginItem = true } = {}) {
         if (world.loginFails) throw new Error('refused');
         world.login = enabled;
       },
+      opensAtLogin: async () => world.login === true,
     },
     manageLoginItem,
     blocked: () => world.blocked,
@@ -103,8 +104,10 @@ test('a file that a power cut has damaged makes way for a new one', async () => 
   const { file, service, stored, world } = setUp();
   await writeFile(file, '');
   expect(await service.initialize()).toEqual({ ready: true });
+  // The user may have turned it off.
+  expect(world.login).toBeUndefined();
   await service.change({ theme: 'dark' });
-  expect(stored()).toMatchObject({ theme: 'dark' });
+  expect(stored()).toMatchObject({ theme: 'dark', launchAtLogin: false });
   expect(world.logged).toMatchObject([['storage', {}, { file: 'preferences.json' }]]);
 });
 

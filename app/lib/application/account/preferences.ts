@@ -20,6 +20,7 @@ interface Dependencies {
     /** The user's languages, the preferred one first. */
     languages(): readonly string[];
     setLogin(enabled: boolean): Promise<void>;
+    opensAtLogin(): Promise<boolean>;
   };
   manageLoginItem: boolean;
   /** The application is quitting. */
@@ -64,7 +65,9 @@ export function createPreferencesService(deps: Dependencies) {
 
   const read = async () => {
     try {
-      prefs = await storage.read();
+      const stored = await storage.read();
+      const isLost = deps.manageLoginItem && (await storage.state()) === 'lost';
+      prefs = isLost ? { ...stored, launchAtLogin: await system.opensAtLogin() } : stored;
       loaded = true;
       preferencesError = '';
       deps.updateTray();
@@ -132,7 +135,7 @@ export function createPreferencesService(deps: Dependencies) {
       // A quit that begins here, and then fails, leads to a second call.
       if (deps.blocked() || !(await load()).ready) return { ready: false };
       try {
-        if (!account.error && !(await storage.exists())) await firstRun();
+        if (!account.error && (await storage.state()) === 'new') await firstRun();
       } catch (error) {
         fail('本机偏好设置初始化失败', error);
       }

@@ -4,7 +4,7 @@ import type { Log } from '../../contracts/log.js';
 import type { Preferences } from '../../contracts/preferences.js';
 import { isRecord } from '../../domain/json.js';
 import { preferencesExist } from '../application-files.js';
-import { atomicJSON, readOrSetAside } from '../files.js';
+import { atomicJSON, readOrSetAside, wasSetAside } from '../files.js';
 
 export const defaults: Readonly<Preferences> = Object.freeze({
   theme: 'system',
@@ -52,12 +52,15 @@ export function preferencesReadError(error: unknown): string {
 export interface PreferencesStorage {
   read(): Promise<Preferences>;
   write(preferences: Preferences): Promise<void>;
-  /** False only when the file is missing. */
-  exists(): Promise<boolean>;
+  /** "lost" after a damaged file, as long as nobody has written a new one. */
+  state(): Promise<'kept' | 'lost' | 'new'>;
 }
 
 export const createPreferencesStorage = (file: () => string, log: Log): PreferencesStorage => ({
   read: () => readOrSetAside(file(), log, () => readPreferences(file())),
   write: (preferences) => atomicJSON(file(), { version: 1, preferences }),
-  exists: () => preferencesExist(file()),
+  async state() {
+    if (await preferencesExist(file())) return 'kept';
+    return (await wasSetAside(file())) ? 'lost' : 'new';
+  },
 });

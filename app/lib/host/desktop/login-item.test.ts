@@ -1,13 +1,17 @@
-import { readFile, readdir } from 'node:fs/promises';
+import { appendFile, readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { desktopExec } from './desktop-entry.js';
-import { setLoginItem } from './login-item.js';
+import { readLoginItem, setLoginItem } from './login-item.js';
 
 test('on Linux an autostart entry comes and goes', async () => {
   const home = temporaryFolder();
-  const app = { startCommand: ['/usr/bin/node', '/opt/Tavirn/main.js'] as const, setOpenAtLogin() {} };
+  const app = {
+    startCommand: ['/usr/bin/node', '/opt/Tavirn/main.js'] as const,
+    setOpenAtLogin() {},
+    opensAtLogin: () => true,
+  };
   const place = { identifier: 'test.tavirn', platform: 'linux' as const, environment: {}, home };
   const folder = join(home, '.config/autostart');
 
@@ -24,8 +28,12 @@ test('on Linux an autostart entry comes and goes', async () => {
       '',
     ].join('\n'),
   );
+  expect(await readLoginItem(app, place)).toBe(true);
+  await appendFile(join(folder, 'test.tavirn.desktop'), 'Hidden=true\n');
+  expect(await readLoginItem(app, place)).toBe(false);
   await setLoginItem(app, false, place);
   await setLoginItem(app, false, place);
+  expect(await readLoginItem(app, place)).toBe(false);
   expect(await readdir(folder)).toEqual([]);
 });
 

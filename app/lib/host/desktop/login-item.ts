@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ShellApp } from '../../../shell/shell.js';
+import { readIfPresent } from '../files.js';
 import { desktopExec, userFolder, writeDesktopEntry } from './desktop-entry.js';
 
 interface LoginItemPlace {
@@ -15,10 +16,20 @@ interface LoginItemPlace {
 export async function setLoginItem(
   app: Pick<ShellApp, 'startCommand' | 'setOpenAtLogin'>,
   enabled: boolean,
-  { identifier, platform, environment, home }: LoginItemPlace,
+  place: LoginItemPlace,
 ): Promise<void> {
-  if (platform !== 'linux') return app.setOpenAtLogin(enabled);
-  const entry = join(userFolder('XDG_CONFIG_HOME', environment, home), 'autostart', `${identifier}.desktop`);
+  if (place.platform !== 'linux') return app.setOpenAtLogin(enabled);
+  const entry = entryOf(place);
   if (!enabled) return rm(entry, { force: true });
   await writeDesktopEntry(entry, desktopExec(app.startCommand), ['X-GNOME-Autostart-enabled=true']);
 }
+
+export async function readLoginItem(app: Pick<ShellApp, 'opensAtLogin'>, place: LoginItemPlace): Promise<boolean> {
+  if (place.platform !== 'linux') return app.opensAtLogin();
+  const entry = await readIfPresent(entryOf(place));
+  // The settings of the desktop leave it there when they turn it off.
+  return entry !== null && !/^(?:Hidden=true|X-GNOME-Autostart-enabled=false)$/m.test(entry);
+}
+
+const entryOf = ({ identifier, environment, home }: LoginItemPlace): string =>
+  join(userFolder('XDG_CONFIG_HOME', environment, home), 'autostart', `${identifier}.desktop`);
