@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -7,6 +7,7 @@ import { change } from '../../../../../service/agents/files.js';
 import type { Scenario, Turn } from '../../../../../service/agents/script.js';
 import { claudeInstallation } from '../../../../../test/support/agents/installations.js';
 import { executable } from '../../../../../test/support/executables.js';
+import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import { codeOf } from '../../../contracts/failure.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
 import { createRuntimeDriver } from '../driver/driver.js';
@@ -122,6 +123,20 @@ test('a terminal that asks its user first is waited for, and one that is suspend
   process.kill(conversation.pid, 'SIGCONT');
   await change(claude.files.settings, (given: object | undefined) => ({ ...given, crossSessionInbound: 'refuse' }));
   expect(await state()).toBe('runtime_busy');
+});
+
+test('nobody else goes on with an open conversation whose messages others could take', async () => {
+  const { claude, conversation, state } = await begin({ open: true });
+  const folder = temporaryFolder();
+  chmodSync(folder, 0o777);
+  const messagingSocketPath = join(folder, 'inbox');
+  await change<{ messagingSocketPath: string }>(join(claude.files.sessions, `${conversation.pid}.json`), (running) => {
+    linkSync(running!.messagingSocketPath, messagingSocketPath);
+    return { ...running, messagingSocketPath };
+  });
+  expect(await state()).toBe('claude_inbox_unreachable');
+  process.kill(conversation.pid, 'SIGKILL');
+  await expect.poll(state).toBe('ready');
 });
 
 test('a terminal waits for its user until they have agreed, however long the turn goes on', async () => {
