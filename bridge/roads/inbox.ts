@@ -59,7 +59,7 @@ export function watchInbox({ file, ledger, take, timers, now }: Dependencies) {
       pause = every;
     } catch (error) {
       // A full disk, or the desktop at work on the file: what is there now is there later.
-      tellFault('inbox', error);
+      if (pause > every) tellFault('inbox', error);
       pause = Math.min(longestPause, pause * 2);
     }
     if (!settled || !ear) timer = timers.setTimeout(keepLooking, pause);
