@@ -20,7 +20,7 @@ export async function measureInbox(statePath: string, rounds: number): Promise<G
   }
   const times = await measure(
     rounds,
-    () => readSignalEvents(file, { limit: pull }, (read) => read(() => false)),
+    () => readSignalEvents(file, { limit: pull }, (read) => read(() => [])),
     () => withInbox(file, (db) => db.prepare('SELECT payload FROM signal').all()),
   );
   return { name: 'Page of 1000 saved signals', ...times, ratio: 3 };

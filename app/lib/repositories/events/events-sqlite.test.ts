@@ -223,6 +223,6 @@ test('events are found by their aliases and batches, unless these are ambiguous'
     events.resolveSignalAlias(statePath, device, id),
   );
   expect(resolved).toEqual([eventId('x'), null, null, null]);
-  const known = events.withAliases(statePath, device, (isAlias) => [shared, 'none'].map(isAlias));
-  expect(known).toEqual([true, false]);
+  const known = events.withAliases(statePath, device, (known) => known([shared, 'none', alias]));
+  expect(known.sort()).toEqual([alias, shared].sort());
 });

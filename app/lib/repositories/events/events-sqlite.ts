@@ -97,9 +97,17 @@ export const eventsRepository = {
 
   page: readEventPage,
 
-  /** Hands `read` a test for ids under which a stored event is known. It holds during the call only. */
-  withAliases<Result>(statePath: string, device: string, read: (isAlias: (id: string) => boolean) => Result): Result {
-    return domainDB(statePath, 'events', (db) => read((id) => eventsCalled(db, device, id).length > 0));
+  /** Hands `read` a filter for ids under which a stored event is known. It holds during the call only. */
+  withAliases<Result>(
+    statePath: string,
+    device: string,
+    read: (known: (ids: readonly string[]) => string[]) => Result,
+  ): Result {
+    const aliases = `SELECT DISTINCT key FROM event_lookup_keys
+      WHERE device = ? AND kind = 'alias' AND key IN (SELECT value FROM json_each(?))`;
+    return domainDB(statePath, 'events', (db) =>
+      read((ids) => statement<[string, string], string>(db, aliases).pluck().all(device, JSON.stringify(ids))),
+    );
   },
 
   resolveSignalAlias(statePath: string, device: string, id: string): string | null {

@@ -111,9 +111,9 @@ describe('pages', () => {
   const page = async (query: Partial<SignalQuery> = {}, aliases: string[] = []) => {
     asked = [];
     const { rows, ...rest } = await readSignalEvents(file, { limit: 2, ...query }, (read) =>
-      read((id) => {
-        asked.push(id);
-        return aliases.includes(id);
+      read((ids) => {
+        asked.push(...ids);
+        return ids.filter((id) => aliases.includes(id));
       }),
     );
     return { ids: rows.map(({ id }) => id), ...rest };

@@ -27,32 +27,39 @@ interface SignalPage {
   more: boolean;
 }
 
-/** Whether a stored event stands for the signal with this id. */
-type HasAlias = (id: string) => boolean;
+/** Those of the signals with these ids for which a stored event stands. */
+type WithEvent = (ids: readonly string[]) => string[];
 
 /** Most signals have a stored event soon after they came, and keep it: only the others are asked about again. */
 interface Sifted {
   file: string;
   /** The last row that was looked at. Rows are never deleted. */
   row: number;
+  /**
+   * How far the first look has come, null once it is over. After years it is a long one, and many times faster in the
+   * order in which the events' index has the ids.
+   */
+  id: string | null;
   withoutEvent: Map<string, number>;
 }
 
-let kept: Sifted = { file: '', row: 0, withoutEvent: new Map() };
+const atOnce = 500;
+const unsifted = (file: string): Sifted => ({ file, row: 0, id: '', withoutEvent: new Map() });
+let kept = unsifted('');
 
 /** Visible signals, newest first, without those that a stored event stands for. */
 export async function readSignalEvents(
   file: string,
   query: SignalQuery,
-  readAliases: <Result>(read: (hasAlias: HasAlias) => Result) => Result,
+  readAliases: <Result>(read: (withEvent: WithEvent) => Result) => Result,
 ): Promise<SignalPage> {
-  if (kept.file !== file) kept = { file, row: 0, withoutEvent: new Map() };
+  if (kept.file !== file) kept = unsifted(file);
   const sifted = kept;
   const open = [...sifted.withoutEvent.keys()];
   const pace = createPace();
   for (;;) {
     const page = readInbox<SignalPage | null>(file, { rows: [], total: 0, more: false }, (db) => {
-      const complete = readAliases((hasAlias) => sift(db, sifted, open, hasAlias, pace));
+      const complete = readAliases((withEvent) => sift(db, sifted, open, withEvent, pace));
       return complete ? readPage(db, query, [...sifted.withoutEvent.values()]) : null;
     });
     if (page) return page;
@@ -61,24 +68,38 @@ export async function readSignalEvents(
 }
 
 /** False when it has to go on after a rest. */
-function sift(db: Database, sifted: Sifted, open: string[], hasAlias: HasAlias, pace: Pace): boolean {
-  for (let id = open.pop(); id !== undefined; id = open.pop()) {
-    if (hasAlias(id)) sifted.withoutEvent.delete(id);
+function sift(db: Database, sifted: Sifted, open: string[], withEvent: WithEvent, pace: Pace): boolean {
+  while (open.length > 0) {
+    for (const id of withEvent(open.splice(-atOnce))) sifted.withoutEvent.delete(id);
     if (pace.due) return false;
   }
-  const next = `SELECT rowid AS row, id, ${isVisible} AS visible FROM signal WHERE rowid > ? ORDER BY rowid`;
-  for (const { row, id, visible } of statement<[number], SignalRow>(db, next).iterate(sifted.row)) {
-    if (visible && !hasAlias(id)) sifted.withoutEvent.set(id, row);
-    sifted.row = row;
+  const visible = statement<[number]>(db, `SELECT 1 FROM signal WHERE rowid = ? AND ${isVisible}`);
+  for (;;) {
+    const rows = nextRows(db, sifted);
+    const known = new Set(withEvent(rows.map(({ id }) => id)));
+    for (const { row, id } of rows) if (!known.has(id) && visible.get(row)) sifted.withoutEvent.set(id, row);
+    const last = rows.at(-1);
+    if (sifted.id !== null) sifted.id = last?.id ?? null;
+    else if (last) sifted.row = last.row;
+    else return true;
     if (pace.due) return false;
   }
-  return true;
 }
 
 interface SignalRow {
   row: number;
   id: string;
-  visible: 0 | 1;
+}
+
+function nextRows(db: Database, sifted: Sifted): SignalRow[] {
+  if (sifted.id === null) {
+    const later = 'SELECT rowid AS row, id FROM signal WHERE rowid > ? ORDER BY rowid LIMIT ?';
+    return statement<[number, number], SignalRow>(db, later).all(sifted.row, atOnce);
+  }
+  if (sifted.id === '')
+    sifted.row = statement<[], number>(db, 'SELECT IFNULL(MAX(rowid), 0) FROM signal').pluck().get()!;
+  const next = 'SELECT rowid AS row, id FROM signal WHERE id > ? ORDER BY id LIMIT ?';
+  return statement<[string, number], SignalRow>(db, next).all(sifted.id, atOnce);
 }
 
 function readPage(db: Database, query: SignalQuery, signals: readonly number[]): SignalPage {

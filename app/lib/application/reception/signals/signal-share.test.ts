@@ -18,7 +18,7 @@ test('a share is kept once, after a yes, and not while another one is asked abou
     publish: (type) => void published.push(type),
   });
   const share = { requestId: 'one', url: 'https://example.org/', title: '', text: 'x'.repeat(1000) };
-  const saved = () => readSignalEvents(inbox, { limit: 9 }, (read) => read(() => false));
+  const saved = () => readSignalEvents(inbox, { limit: 9 }, (read) => read(() => []));
 
   for (const answer of [false, true, true]) {
     const handled = handle(share);
