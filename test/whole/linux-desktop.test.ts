@@ -184,6 +184,20 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     await expect(window.load({ file: join(folder, 'page/missing.html') })).rejects.toThrow('page_load_failed');
   });
 
+  test("the window shows what is typed, also through X's own input method", async () => {
+    const field = `
+      const field = document.body.appendChild(document.createElement('textarea'));
+      field.style = 'position: fixed; inset: 0; width: 100%; background: red';
+      field.oninput = () => (field.style.background = 'blue');`;
+    await open({ 'page.js': field }, { ...session.environment, GTK_IM_MODULE: 'xim' });
+    const act = (line: string) => execFileSync('xdotool', line.split(' '), { env: session.environment });
+    const color = () => eventually(() => session.run('readColor'));
+    act('search --sync --onlyvisible --name ^Tavirn$ windowfocus --sync mousemove --window %1 300 300 click 1');
+    await color().toEqual([255, 0, 0]);
+    act('key a');
+    await color().toEqual([0, 0, 255]);
+  });
+
   test('tray, notifications, power and colours', async () => {
     await session.run('setTray', true);
     const { desktop, window, quitAsked } = await open();
