@@ -194,7 +194,11 @@ export function composeStorage(needs: Dependencies) {
   const setupReset = createSetupReset({
     root: places.root,
     openClawDirectory: places.openClawDirectory,
-    clearHistoryView: (statePath) => clearHistoryView(statePath, log),
+    async clearHistoryView(owner) {
+      // First: once their stored events are gone, saved signals would be shown in place of them.
+      await reception.clearSignalHistory(owner, { preservePending: true });
+      await clearHistoryView(places.statePath(owner), log);
+    },
     async clearStoredHistory(statePath, device) {
       for (const id of [...formerDevices(statePath, device), device]) await clearStoredHistory(statePath, id);
     },
@@ -207,10 +211,7 @@ export function composeStorage(needs: Dependencies) {
       accounts.maintenanceActive() ||
       accounts.officialLogin.starting ||
       Boolean(accounts.officialLogin.current),
-    async clear(owner) {
-      await setupReset.clearLocalHistoryFiles(owner);
-      await reception.clearSignalHistory(owner, { preservePending: true });
-    },
+    clear: setupReset.clearLocalHistoryFiles,
     publish,
   });
 

@@ -1,4 +1,7 @@
+import { mkdirSync, readdirSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { historyViewFile } from '../../app/lib/host/events/history-view.js';
 import { localService } from '../support/account.js';
 import { startApplication } from '../support/application.js';
 
@@ -18,6 +21,14 @@ test('what people write reaches the event history, where the user can clear it f
   await expect.poll(() => called('POST /api/v1/github-signals/received')).toBe(1);
 
   const { authorizationRevision } = await second.status();
-  await second.tavirn.clearEventHistory({ confirm: true, authorization_revision: authorizationRevision });
+  const clear = () => second.tavirn.clearEventHistory({ confirm: true, authorization_revision: authorizationRevision });
+  const [account] = readdirSync(join(first.dataFolder, 'spaces'));
+  const view = historyViewFile(join(first.dataFolder, 'spaces', account!, 'bridge.json.state'));
+  mkdirSync(view);
+  await expect(clear()).rejects.toThrow('invalid_history_view');
+  // Whatever cuts a clearing off, it leaves nothing to show of events that are half gone.
+  expect(await events()).toEqual([]);
+  rmdirSync(view);
+  await clear();
   expect(await events()).toEqual([]);
 });

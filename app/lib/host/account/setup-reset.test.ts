@@ -26,7 +26,7 @@ function prepared() {
   const { resetLocalFiles } = createSetupReset({
     root: () => root,
     openClawDirectory: () => root,
-    clearHistoryView: async (statePath) => void cleared.push([statePath]),
+    clearHistoryView: async ({ deviceId }) => void cleared.push([deviceId]),
     clearStoredHistory: (statePath, device) => void cleared.push([statePath, device]),
   });
   mkdirSync(folder, { recursive: true });
@@ -42,7 +42,7 @@ test('what was configured goes to recovery, where nothing is ever overwritten', 
   put('agent-rules.json', 'first');
   writeFileSync(sourceStateFile(root, profile, 'reference', 'lark'), 'references');
   await reset();
-  expect(cleared).toEqual([[statePath], [statePath, 'device']]);
+  expect(cleared).toEqual([['device'], [statePath, 'device']]);
   expect(readdirSync(folder).sort()).toEqual([
     'bridge.json.state',
     'device-route.json',

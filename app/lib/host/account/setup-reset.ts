@@ -11,17 +11,16 @@ import { sourceStateFile } from '../sources/source-state.js';
 interface Dependencies {
   root: () => string;
   openClawDirectory: () => string;
-  /** Hides every entry of the Bridge's received history from the user's view. */
-  clearHistoryView: (statePath: string) => Promise<void>;
+  /** Hides everything that was received from the user's view. */
+  clearHistoryView: (profile: ProfileView) => Promise<void>;
   /** Hides this device's events in the stores. */
   clearStoredHistory: (statePath: string, deviceId: string) => Promise<void> | void;
 }
 
 export function createSetupReset({ root, openClawDirectory, clearHistoryView, clearStoredHistory }: Dependencies) {
   async function clearLocalHistoryFiles(profile: ProfileView): Promise<void> {
-    const statePath = accountStatePath(root(), profile);
-    await clearHistoryView(statePath);
-    await clearStoredHistory(statePath, profile.deviceId);
+    await clearHistoryView(profile);
+    await clearStoredHistory(accountStatePath(root(), profile), profile.deviceId);
   }
 
   /** Makes the account's folder that of a first setup. What was configured goes to its "recovery" folder. */
