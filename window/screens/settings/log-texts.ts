@@ -28,6 +28,9 @@ const words = new Map([
   ['started', '已启动'],
   ['healthy', '运行正常'],
   ['executing', '执行中'],
+  ['waiting', '原对话投递正在等待'],
+  ['fail', '原对话投递失败'],
+  ['uncertain', '原对话投递结果需要核查'],
   ['fetch failed', '网络请求失败'],
   ['Codex connection failed', 'Codex 连接失败'],
 ]);

@@ -15,6 +15,7 @@ test.each<[LogRecord, string]>([
   [{ message: '续租请求超时', stage: 'renew' }, '续租请求超时'],
   [{ message: '推送握手失败（HTTP 502）', module: 'push', error: 'push_http_502' }, 'Push handshake failed (HTTP 502)'],
   [{ message: 'healthy', module: 'service', status: 'healthy' }, 'Running normally'],
+  [{ message: 'uncertain' }, 'Delivery to the original conversation needs verification.'],
   [{ message: '服务连接成功' }, 'Service connection successful'],
   [{ message: 'codex_not_found', error: 'codex_not_found' }, 'Codex wasn’t found. Install it, then scan again.'],
   [{ message: 'device_route_unreadable' }, 'device_route_unreadable'],
