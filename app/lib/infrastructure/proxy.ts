@@ -28,20 +28,18 @@ export function throughProxy(
   const dispatcher = new Dispatcher({
     connect(target, done) {
       const tunnel = target.protocol === 'https:' ? tunnelTo(target.hostname, target.port) : Promise.resolve(undefined);
-      tunnel.then(
-        (httpSocket) => void connect({ ...target, httpSocket }, done),
-        (error: Error) => done(error, null),
-      );
+      tunnel
+        .then((httpSocket) => void connect({ ...target, httpSocket }, done))
+        .catch((error: Error) => done(error, null));
     },
   });
 
   const agent = new Agent();
   const secure = agent.createConnection.bind(agent);
   agent.createConnection = (options, done) => {
-    tunnelTo(options.host!, options.port).then(
-      (socket) => done!(null, secure({ ...options, socket } as RequestOptions)!),
-      done as (error: Error) => void,
-    );
+    tunnelTo(options.host!, options.port)
+      .then((socket) => done!(null, secure({ ...options, socket } as RequestOptions)!))
+      .catch(done as (error: Error) => void);
     return undefined;
   };
 
