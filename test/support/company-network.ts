@@ -54,6 +54,11 @@ export async function companyNetwork(service: string) {
     url: outside,
     /** What its proxy was asked for. */
     tunnels,
-    environment: (password = 'p%40ss') => ({ HTTPS_PROXY: address(password), NODE_EXTRA_CA_CERTS: authority }),
+    environment: (password = 'p%40ss') => ({
+      HTTPS_PROXY: address(password),
+      NODE_EXTRA_CA_CERTS: authority,
+      // Whoever runs the tests may have settings of their own.
+      ...{ https_proxy: '', no_proxy: '', NO_PROXY: '' },
+    }),
   };
 }
