@@ -131,6 +131,8 @@ export async function relayNotes(
         if (fresh.size === 0) break;
       }
     }
+    // Relaying takes its time, in which discussions may have moved up, past the place where they were looked for.
+    if (fresh.size > 0 && fresh.size < found.size) return relayAll(fresh);
     for (const [id, time] of fresh) {
       if (!(await exists(id))) continue;
       if (isComplete) throw new Failure('gitlab_discussion_unavailable');

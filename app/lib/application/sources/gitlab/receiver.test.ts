@@ -191,6 +191,11 @@ test('long logs hold back no comment, and a quiet minute beside them asks for li
     if (thread.includes(String(id))) write(1, id, { size: 0.4, discussion: 'thread' });
     else write(1, id, { size: id % 9 ? 0 : 0.4 });
   }
+  refusing = ({ note_id }) => {
+    // Somebody deletes the first one meanwhile, and all others move up.
+    if (note_id === '50') notes[1]!.shift();
+    return undefined;
+  };
   receiver.start();
   await clock.advance(0);
   const others = notes[1]!.map(({ id }) => String(id)).filter((id) => !thread.includes(id));
