@@ -92,6 +92,10 @@ describe('what an account keeps for its next sign-in', () => {
     writeFileSync(join(folder, 'saved-connection.json'), 'unreadable');
     const { feishu: _feishu, ...plain } = kept;
     expect(await files.retained.restore(...account)).toEqual({ ...plain, localReset: true, paused: true });
+
+    // Earlier versions left the mark of the reset there when a platform was connected after it.
+    await files.retained.remember({ ...profile, localReset: true });
+    expect(await files.retained.restore(...account)).toEqual({ ...kept, localReset: false, paused: true });
   });
 
   test('belongs to that account and version alone', async () => {

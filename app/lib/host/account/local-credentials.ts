@@ -45,7 +45,10 @@ export function createLocalCredentials({ root, secureStorage, available, log }: 
   const credentialsFile = (account: AccountKey) => join(accountFolder(root(), account), 'saved-connection.json');
 
   async function remember(profile: ProfileView, { credentials = true } = {}): Promise<void> {
-    await atomicJSON(settingsFile(profile), { version: 1, ...pick(profile, settings) });
+    // Whoever has connected a platform since the reset wants it back.
+    const connected = platforms.some((name) => Object.keys(profile[name] ?? {}).length > 0);
+    const localReset = profile.localReset && !(credentials && connected);
+    await atomicJSON(settingsFile(profile), { version: 1, ...pick({ ...profile, localReset }, settings) });
     if (!credentials) return;
     await available();
     const kept = pick(profile, ['baseURL', 'spaceId', 'accountId', ...platforms]);
