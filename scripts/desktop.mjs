@@ -1,5 +1,5 @@
 // A desktop of its own for machines without one, and for tests: display, session bus, unlocked keyring.
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,7 +10,13 @@ import { end, Sorry, startBeside } from './run.mjs';
 export function hasDesktop({ DISPLAY, WAYLAND_DISPLAY, DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR } = process.env) {
   if (process.platform !== 'linux') return true;
   const bus = DBUS_SESSION_BUS_ADDRESS || (XDG_RUNTIME_DIR && existsSync(join(XDG_RUNTIME_DIR, 'bus')));
-  return Boolean((DISPLAY || WAYLAND_DISPLAY) && bus);
+  return Boolean((DISPLAY || WAYLAND_DISPLAY) && bus) && opensWindows();
+}
+
+/** A terminal can outlive its session, and goes on naming its display. */
+function opensWindows() {
+  const check = `imports.gi.versions.Gtk = '3.0'; if (!imports.gi.Gtk.init_check(null)[0]) imports.system.exit(3);`;
+  return spawnSync('gjs', ['-c', check], { stdio: 'ignore' }).status !== 3;
 }
 
 /**
