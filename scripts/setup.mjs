@@ -1,6 +1,7 @@
 // Brings what a command needs before it runs. Works with nothing but Node.js, and says nothing when all is there.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { systemPackages } from './debian-packages.mjs';
@@ -12,10 +13,11 @@ export const runningNote = join(root, '.local/running.json');
 
 /** @param {(keyof typeof systemPackages)[]} groups the system packages that the command uses */
 export async function setUp(groups) {
-  const [major, minor] = process.versions.node.split('.').map(Number);
-  if (major < 20 || (major === 20 && minor < 19)) {
-    throw new Sorry(`Tavirn needs Node.js 20.19 or newer; this is ${process.versions.node}.`);
-  }
+  // The tools that build the application take these for a part of an address, or of a list of folders.
+  const [character] = /[#?:]/.exec(root) ?? [];
+  if (character) throw new Sorry(`Tavirn can't run from a folder with "${character}" in its path: ${root}`);
+  // As after a log-out, which takes the session's own folder along.
+  if (!existsSync(tmpdir())) for (const name of ['TMPDIR', 'TMP', 'TEMP']) delete process.env[name];
   const complete = npmPackagesComplete();
   if (process.platform === 'linux') await installSystemPackages(complete ? groups : ['install', ...groups]);
   if (!complete) await installNpmPackages();
