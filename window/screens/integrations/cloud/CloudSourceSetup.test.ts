@@ -142,16 +142,28 @@ test('an address without a protocol is refused in the language of the window', a
 });
 
 test('a website that refuses is told of once, and a press adds it again', async () => {
-  const { add, toasts, text, asked } = await opened('websub');
-  await add('https://unsteady.example/news');
+  const { add, scripted, toasts, text, asked } = await opened('websub');
+  const url = 'https://unsteady.example/news';
+  await add(url);
   expect(text()).toContain('Setting up…');
   await vi.advanceTimersByTimeAsync(20_000);
   expect(toasts.error).toHaveBeenCalledOnce();
   const [, { description, action }] = toasts.error.mock.lastCall!;
   expect([description, text().includes(description)]).toEqual(['unsteady.example/news', false]);
-  action.onClick();
+  const retry = () => {
+    const click = new Event('click', { cancelable: true });
+    action.onClick(click);
+    return { keepsToast: click.defaultPrevented };
+  };
+  const other = scripted.hold('websub/add');
+  await add('https://example.com/feed');
+  expect(retry()).toEqual({ keepsToast: true });
+  other.release();
+  await flushPromises();
+  expect(retry()).toEqual({ keepsToast: false });
   await vi.advanceTimersByTimeAsync(20_000);
-  expect(asked('add')).toHaveLength(2);
+  expect(toasts.dismiss).toHaveBeenLastCalledWith(`subscription:${url}`);
+  expect(asked('add')).toHaveLength(3);
   expect(text()).toContain('Receiving ready');
   expect(toasts.error).toHaveBeenCalledOnce();
 });
