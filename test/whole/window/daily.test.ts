@@ -36,6 +36,17 @@ test('in the smallest window the calendar is there as a whole', async () => {
   await page.close();
 });
 
+test('a double click leaves open what it has opened', async () => {
+  const { page } = await built().open('state=home&locale=en');
+  await page.getByRole('button', { name: 'Event history' }).click();
+  const name = page.locator('[data-row] strong').first();
+  await name.dblclick();
+  await page.getByRole('dialog').waitFor();
+  await name.click({ force: true });
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0);
+  await page.close();
+});
+
 test('a notification stands beside an open drawer', async () => {
   const { page } = await built().open('state=home&locale=en', { viewport: { width: 820, height: 620 } });
   await page.getByRole('button', { name: 'Event history' }).click();
