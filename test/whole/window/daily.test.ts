@@ -90,6 +90,9 @@ test.for([820, 1100])('at %i px the filters are legible, and no agent stands alo
   await page.getByRole('button', { name: 'Event history' }).click();
   await page.getByLabel('Search History').fill('roses');
   const clear = page.getByRole('button', { name: 'Clear Filters' });
+  await page.getByRole('button', { name: 'Select a time range' }).click();
+  await page.getByRole('button', { name: 'Last 7 days' }).click();
+  expect((await page.getByLabel('Search History').boundingBox())!.width).toBeGreaterThan(150);
   const [button, list] = [(await clear.boundingBox())!, (await page.locator('.list').boundingBox())!];
   expect(button.x + button.width).toBeLessThanOrEqual(list.x + list.width);
   const cut = page
