@@ -27,15 +27,18 @@ export function firstVisiblePlace(): string | undefined {
   return placesOf(page).find(({ bottom }) => bottom > edge)?.id;
 }
 
-/** For new rows at the top: whoever looks there sees them come. */
+/** For new rows at the top: whoever looks there sees them come, unless they would push away the row with the focus. */
 export function keepPlaceBelowTop(change: () => void): void {
-  if (area()?.scrollTop) void keepPlace(change);
+  if (area()?.scrollTop || area()?.querySelector('[data-place]:focus-within')) void keepPlace(change);
   else change();
 }
 
 /** An error that stands above the rows comes and goes without moving them. */
 export function showAbove(error: Ref<string>, text: string): void {
-  if (text !== error.value) keepPlaceBelowTop(() => (error.value = text));
+  if (text === error.value) return;
+  const change = () => void (error.value = text);
+  if (area()?.scrollTop) void keepPlace(change);
+  else change();
 }
 
 const placesOf = (page: HTMLElement | null) =>

@@ -159,6 +159,27 @@ test('news above a later page of the history leave its rows in their place', asy
   await page.close();
 });
 
+test('new events push no row away that has the focus', async () => {
+  const { page } = await built().open('state=home&locale=en');
+  await page.addStyleTag({ content: '* { overflow-anchor: none }' });
+  await page.getByRole('button', { name: 'Event history' }).click();
+  const place = await page.locator('[data-row]').first().getAttribute('data-place');
+  const row = page.locator(`[data-place="${place}"]`);
+  await row.focus();
+  const before = (await row.boundingBox())!.y;
+  await page.evaluate(async () => {
+    const { scripted, tavirn } = window as any;
+    const answer = await tavirn.api('/api/v1/events?limit=20&include_saved=1');
+    const news = answer.items.splice(10).map((item: object, index: number) => ({ ...item, id: `new-${index}` }));
+    answer.items.unshift(...news);
+    scripted.answer('api', () => answer);
+    scripted.publish('events.changed');
+  });
+  await page.locator('[data-place=new-0]').waitFor();
+  expect((await row.boundingBox())!.y).toBeCloseTo(before, 0);
+  await page.close();
+});
+
 test('the keyboard turns pages, and a failure is seen where it was pressed', async () => {
   const { page } = await built().open('state=home&locale=en');
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
