@@ -80,8 +80,8 @@ test.for([
   visibility.mockRestore();
 });
 
-test('a prompt that was left open is still there; one that failed is made anew', async () => {
-  const { open, press, asked, answerWith, dialog } = await connections();
+test('a prompt that was left open is still there; one that failed or no longer counts is made anew', async () => {
+  const { wrapper, open, press, asked, answerWith, dialog } = await connections();
   await open(1);
   await press('Close Details');
   await open(1);
@@ -95,6 +95,14 @@ test('a prompt that was left open is still there; one that failed is made anew',
   await press('Close Details');
   await open(1);
   expect(asked('start-connection-check')).toHaveLength(2);
+  await press('Close Details');
+  for (const enabled of ['false', 'true']) {
+    await wrapper.findAll('[role=switch]')[1]!.trigger('click');
+    await flushPromises();
+    expect(wrapper.findAll('[role=switch]')[1]!.attributes('aria-checked')).toBe(enabled);
+  }
+  await open(1);
+  expect(asked('start-connection-check')).toHaveLength(3);
 });
 
 test('a connection that is deleted takes no other one’s check with it', async () => {

@@ -226,6 +226,8 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
           if (enabled === row.enabled) return;
           switchError.value = '';
           await ask('toggle-connection', { connectionId: row.connectionId, enabled });
+          // Its prompt no longer counts, also when it is switched on again.
+          if (!enabled) check.drop(row.connectionId);
           follow(row.connectionId, (now) => [{ ...now, enabled }]);
         },
         (text) => (switchError.value = text),
