@@ -1,5 +1,5 @@
-import { constants } from 'node:fs';
-import { mkdir, open, rename, rm, rmdir, stat } from 'node:fs/promises';
+import { constants, type Stats } from 'node:fs';
+import { mkdir, mkdtemp, open, rm, rmdir, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, systemCode } from '../../../contracts/failure.js';
@@ -68,11 +68,37 @@ async function takeLock(lock: string): Promise<void> {
       if (systemCode(error) !== 'EEXIST') throw error;
     }
     const taken = await unlessMissing(stat(lock));
-    if (taken && Math.abs(Date.now() - taken.mtimeMs) > lockLifetime) {
-      // Renamed first: of several who find it, only one removes it.
-      const stale = `${lock}.${process.pid}.${Date.now()}`;
-      await unlessMissing(rename(lock, stale));
-      await rm(stale, { recursive: true, force: true });
-    } else if (performance.now() > end) throw new Failure('runtime_registry_busy');
+    if (taken && isOld(taken, Date.now())) await removeOld(lock);
+    if (performance.now() > end) throw new Failure('runtime_registry_busy');
   }
+}
+
+const isOld = ({ mtimeMs }: Stats, now: number) => Math.abs(now - mtimeMs) > lockLifetime;
+
+/** Of several who find an old lock, only one may remove it: another one may have taken it anew since. */
+async function removeOld(lock: string): Promise<void> {
+  const now = await timeBeside(lock);
+  const isLeft = async (folder: string) => {
+    const found = await unlessMissing(stat(folder));
+    return found !== null && isOld(found, now);
+  };
+  const claim = `${lock}.old`;
+  if (!(await isLeft(lock))) return;
+  if (await isLeft(claim)) await unlessMissing(rmdir(claim));
+  try {
+    await mkdir(claim, { mode: 0o700 });
+  } catch (error) {
+    if (systemCode(error) === 'EEXIST') return;
+    throw error;
+  }
+  if (await isLeft(lock)) await rm(lock, { recursive: true, force: true });
+  await unlessMissing(rmdir(claim));
+}
+
+/** A home may lie on a server, whose own clock dates what is in it. */
+async function timeBeside(file: string): Promise<number> {
+  const folder = await mkdtemp(`${file}.`);
+  const { mtimeMs } = await stat(folder);
+  await rmdir(folder);
+  return mtimeMs;
 }

@@ -11,6 +11,7 @@ import sqlite3
 import stat
 import subprocess
 import sys
+import tempfile
 import time
 from contextlib import closing, contextmanager
 from pathlib import Path
@@ -101,8 +102,7 @@ def locked(path):
             lock.mkdir(mode=0o700)
             break
         except FileExistsError:
-            if remove_stale(lock):
-                continue
+            remove_old(lock)
             if time.monotonic() > end:
                 raise Failure("runtime_registry_busy") from None
             time.sleep(0.015)
@@ -115,18 +115,40 @@ def locked(path):
             pass
 
 
-def remove_stale(lock):
-    """A process that was killed leaves its lock behind. Renamed first: of several who find it, only one removes it."""
+def remove_old(lock):
+    """A process that was killed leaves its lock behind. Of several who find it, only one may remove it."""
+    if not is_left(lock, time.time()):
+        return
+    now = time_beside(lock)
+    claim = lock.with_name(f"{lock.name}.old")
+    if not is_left(lock, now):
+        return
     try:
-        # The clock may have been set back since.
-        if abs(time.time() - lock.stat().st_mtime) < 10:
-            return False
-        stale = lock.with_name(f"{lock.name}.{secrets.token_hex(8)}")
-        lock.rename(stale)
-        shutil.rmtree(stale, ignore_errors=True)
+        if is_left(claim, now):
+            claim.rmdir()
+        claim.mkdir(mode=0o700)
+    except OSError:
+        return
+    # Another one may have taken it anew since.
+    if is_left(lock, now):
+        shutil.rmtree(lock, ignore_errors=True)
+    claim.rmdir()
+
+
+def is_left(folder, now):
+    """The clock may have been set back since."""
+    try:
+        return abs(now - folder.stat().st_mtime) > 10
     except FileNotFoundError:
-        pass
-    return True
+        return False
+
+
+def time_beside(file):
+    """A home may lie on a server, whose own clock dates what is in it."""
+    folder = Path(tempfile.mkdtemp(prefix=f"{file.name}.", dir=file.parent))
+    now = folder.stat().st_mtime
+    folder.rmdir()
+    return now
 
 
 def change(path, edit):
