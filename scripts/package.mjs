@@ -184,6 +184,13 @@ if (process.argv[1] === fileURLToPath(import.meta.url)) {
   await main(async () => {
     const { values } = parseArgs({ options: { sign: { type: 'string' }, notes: { type: 'string' } } });
     if (process.platform !== 'linux') throw new Sorry('Packages are made on Linux, and for it.');
+    // Older ones get no updates any more, or end at once where NODE_OPTIONS has "--use-system-ca".
+    const [major, minor] = process.versions.node.split('.').map(Number);
+    if (major < 22 || (major === 22 && minor < 21)) {
+      throw new Sorry(
+        `A package brings its Node.js along: make it with 22.21 or newer; this is ${process.versions.node}.`,
+      );
+    }
     const officialURL = serviceOf(process.env.TAVIRN_OFFICIAL_URL);
     const key = values.sign && releaseKey(values.sign, officialURL);
     await setUp([]);
