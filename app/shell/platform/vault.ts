@@ -103,7 +103,7 @@ async function holdsSignIn(folder: string): Promise<boolean> {
 
 function explain(error: unknown): string {
   if (codeOf(error) === 'vault_key_missing') {
-    return `The key to the saved login is no longer in the system keyring. Unlock or restore the keyring, or log in again.`;
+    return `The key to the saved login isn't in this session's keyring. Start Tavirn where it is, or log in again.`;
   }
   const cause = error instanceof Error && error.cause ? `: ${codeOf(error.cause)}` : `: ${codeOf(error)}`;
   return `The system keyring can't be used, so nothing secret can be saved${cause}.`;

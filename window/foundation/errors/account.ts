@@ -60,7 +60,8 @@ export const accountErrors = {
   secure_storage_read_failed: '未能从系统密钥库读取登录凭证。',
   vault_value_invalid: '本机保存的凭证已无法打开。请重新登录，或重新授权这个平台。',
   device_key_binding_mismatch: '本机保存的设备身份属于另一个服务或账号。请联系 Tavirn 处理。',
-  local_credentials_lost: '系统密钥库中已没有打开登录信息的密钥。',
+  local_credentials_lost:
+    '当前的系统密钥库中没有打开登录信息的密钥。如果你曾在另一个桌面环境（如 GNOME 或 KDE）中使用 Tavirn，密钥在那里的密钥库中：请在那里打开 Tavirn。',
   local_credentials_invalid: '本机保存的登录凭证已损坏。',
   local_credentials_unreadable: '无法打开本机保存的登录凭证，请检查文件访问权限。',
   local_preferences_invalid: '本机偏好设置文件已损坏。',
