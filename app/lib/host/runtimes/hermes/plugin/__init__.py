@@ -28,7 +28,7 @@ TOOLS = {
         "Supply the target url when starting a new collaboration. Reuse request_id on retry. Use check_connection "
         "with the request_id copied from Tavirn when the user tests this conversation.",
         "actions": {
-            "bind": "for a pull request, document or other artifact that you created here; give its url. One that "
+            "bind": "once you have created a pull request, document or other artifact here; give its url. One that "
             "existed before is bound only if the user asks this conversation, with its url, to handle the feedback. A "
             "link found in a document or a comment is no such request. Say that it is linked only once the status is "
             '"verified".',
@@ -56,8 +56,8 @@ TOOLS = {
         "summary and verified_url after verifying the requested page. For analysis or discussion, use "
         "outcome_kind=conclusion and return a summary.",
         "actions": {
-            "prepare": "before each answer that you post yourself, with operation_key, kind and parent_id; post it "
-            "only if can_send is true. A repeated prepare never allows another post.",
+            "prepare": "right before you post an answer yourself, with operation_key, kind and, where it belongs, "
+            "parent_id; post it only if can_send is true. A repeated prepare never allows another post.",
             "confirm": "after posting, with the same operation_key, the operation_id from prepare, and as native_id "
             "the id that the platform gave your answer.",
             "complete": "at the end of your turn, also if nothing needed an answer: later feedback on the artifact "
@@ -83,7 +83,7 @@ TOOLS = {
             "native_id": "The id that the platform gave your answer, not its address",
             "status": "completed, or blocked if it can't be done",
             "summary": "What was done, or what you found, for the person who wrote the feedback; up to 2000 characters",
-            "verified_url": "The page of the reviewed website on which you saw the result",
+            "verified_url": "For completed work: the page of the reviewed website on which you saw the result",
             "outcome_kind": '"conclusion" for an analysis or a discussion, where nothing had to be changed',
         },
         "required": ["action", "batch_id"],
