@@ -12,11 +12,13 @@ interface Entry {
   inode: string;
 }
 
-/** What a process sees. Nothing where the system has no such table, or doesn't show it. */
-async function tcpTable(pid: number | 'self' = 'self'): Promise<Entry[]> {
+/** What a process sees of a port. Nothing where the system has no such table, or doesn't show it. */
+async function tcpTable(port: number, pid: number | 'self' = 'self'): Promise<Entry[] | undefined> {
   const read = (name: string) => readFile(`/proc/${pid}/net/${name}`, 'utf8').catch(() => '');
   const tables = await Promise.all(['tcp', 'tcp6'].map(read));
-  return tables.flatMap((table) => table.split('\n').slice(1, -1)).map(entryOf);
+  const lines = tables.flatMap((table) => table.split('\n').slice(1, -1));
+  // A busy computer has thousands.
+  return lines.length ? lines.filter((line) => line.includes(`:${hexPort(port)} `)).map(entryOf) : undefined;
 }
 
 function entryOf(line: string): Entry {
@@ -35,14 +37,15 @@ const [established, listening] = ['01', '0A'];
  * more who it was. Root doesn't: some systems hand on the browser's calls as root.
  */
 export async function isFromStranger(socket: Socket): Promise<boolean> {
-  const own = endOf(socket.localAddress, socket.localPort);
+  const { localPort = 0 } = socket;
+  const own = endOf(socket.localAddress, localPort);
   const other = endOf(socket.remoteAddress, socket.remotePort);
-  const caller = (await tcpTable()).find(({ local, remote }) => local === other && remote === own);
+  const caller = (await tcpTable(localPort))?.find(({ local, remote }) => local === other && remote === own);
   if (caller) return caller.inode === '0' || isStranger(caller.uid);
   // A browser outside a virtual machine isn't listed either, but it is still connected.
-  const table = await tcpTable();
-  const here = table.find(({ local, remote }) => local === own && remote === other);
-  return table.length > 0 && here?.state !== established;
+  const table = await tcpTable(localPort);
+  const here = table?.find(({ local, remote }) => local === own && remote === other);
+  return table !== undefined && here?.state !== established;
 }
 
 /** 127.0.0.1, ::1, and all addresses of both kinds. */
@@ -51,7 +54,8 @@ const localAddresses = ['0100007F', `${'0'.repeat(24)}01000000`, '0'.repeat(8), 
 /** Who accepts connections of this computer on the port. */
 export async function localListeners(port: number, pid?: number): Promise<Entry[]> {
   const ends = localAddresses.map((address) => `${address}:${hexPort(port)}`);
-  return (await tcpTable(pid)).filter(({ local, state }) => state === listening && ends.includes(local));
+  const table = (await tcpTable(port, pid)) ?? [];
+  return table.filter(({ local, state }) => state === listening && ends.includes(local));
 }
 
 /** Whether another user of this computer does. Root may: it holds the ports of containers. */
