@@ -187,6 +187,7 @@ test('the keyboard turns pages, and a failure is seen where it was pressed', asy
   await page.getByRole('button', { name: 'Next Page' }).press('Enter');
   await page.getByText('Page 2').waitFor();
   await expect.poll(focused).toBe('Next Page');
+  expect(await page.locator('.page-area').evaluate((area) => area.scrollTop)).toBe(0);
   await page.keyboard.press('Enter');
   await page.getByText('Page 3').waitFor();
   await expect.poll(focused).toBe('Previous Page');
