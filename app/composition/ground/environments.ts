@@ -34,7 +34,8 @@ export function createEnvironments({ packaged, surroundings, profile }: Dependen
     if (chosen || surroundings.inTerminal) return;
     const { SHELL: shell = '/bin/sh' } = environment;
     const options = { shell, environment: agentEnvironment(environment), timeout: 10_000, signal: stopped.signal };
-    own = (await terminalPath(options)) ?? own;
+    // Without an answer agents are looked for all the same.
+    own = (await terminalPath(options).catch(() => undefined)) ?? own;
   }
   let asked: Promise<void> | undefined;
 

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startedWith } from '../../../test/support/processes.js';
@@ -23,4 +23,13 @@ test.each([
   const path = await terminalPath(options);
   expect(path?.split(':')[0]).toBe(first);
   await expect.poll(() => startedWith(`HOME=${home}`)).toEqual([]);
+});
+
+test('of the link that fnm makes for each shell, the folder behind it is told', async () => {
+  const home = temporaryFolder();
+  for (const folder of ['v22/bin', 'fnm_multishells']) mkdirSync(join(home, folder), { recursive: true });
+  symlinkSync(join(home, 'v22'), join(home, 'fnm_multishells/1'));
+  writeFileSync(join(home, '.profile'), 'PATH=~/fnm_multishells/1/bin');
+  const options = { shell: '/bin/sh', environment: { HOME: home }, timeout: 60_000, signal: AbortSignal.any([]) };
+  expect(await terminalPath(options)).toBe(join(home, 'v22/bin'));
 });

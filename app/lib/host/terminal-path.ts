@@ -1,4 +1,6 @@
 import { randomBytes } from 'node:crypto';
+import { existsSync, realpathSync } from 'node:fs';
+import { delimiter } from 'node:path';
 import { runCommand, type CommandError } from './commands.js';
 import { endStartedWith } from './processes.js';
 
@@ -30,9 +32,14 @@ export async function terminalPath({ shell, environment, timeout, signal }: Opti
     const { stdout } = await runCommand('env', [shell, '-ilc', question], { env, timeout, maxOutput: 1024 * 1024 })
       // It may have answered before.
       .catch((error: CommandError) => error);
-    return stdout.split(`<${mark}>`)[1] || undefined;
+    const path = stdout.split(`<${mark}>`)[1];
+    return path ? path.split(delimiter).map(lasting).join(delimiter) : undefined;
   } finally {
     signal.removeEventListener('abort', endAll);
     endAll();
   }
 }
+
+/** fnm gives each shell a link of its own, which is gone after the next start of the computer. */
+const lasting = (folder: string) =>
+  folder.includes('/fnm_multishells/') && existsSync(folder) ? realpathSync(folder) : folder;
