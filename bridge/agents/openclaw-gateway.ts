@@ -23,7 +23,8 @@ export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOp
 
   async function answerTo(args: string[]): Promise<any> {
     try {
-      const limits = { timeout: openClawLimits.usual, killSignal: 'SIGKILL', maxBuffer: 4 * 2 ** 20 } as const;
+      // A thousand conversations take some megabytes.
+      const limits = { timeout: openClawLimits.usual, killSignal: 'SIGKILL', maxBuffer: 32 * 2 ** 20 } as const;
       const { stdout } = await run(binary, args, { env: environmentFor(binary, env), ...limits });
       return JSON.parse(stdout) as unknown;
     } catch (error) {
