@@ -19,6 +19,7 @@ test('an invitation that failed is asked for again as the same one, with what wa
     await flushPromises();
   };
   const [name, sites] = dialog().querySelectorAll<HTMLInputElement>('.input');
+  expect(buttonNamed('Create invitation').disabled).toBe(true);
   await type(sites!, 'garden.example, localhost:3000');
   expect(name!.value).toBe('abcdef01-garden.example');
   await type(name!, '');
