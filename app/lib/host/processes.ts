@@ -16,8 +16,8 @@ export const agentEnvironment = (environment: NodeJS.ProcessEnv): NodeJS.Process
   Object.fromEntries(Object.entries(environment).filter(([name]) => !name.startsWith('TAVIRN_')));
 
 /**
- * Many agents begin with `#!/usr/bin/env node` and work only with the Node.js that they were installed with. It lies beside
- * them, on a search path that only the user's terminals may have.
+ * Many agents begin with `#!/usr/bin/env node` and work only with the Node.js that they were installed with. It lies
+ * beside them, on a search path that only the user's terminals may have.
  */
 export const environmentFor = (program: string, environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
   isAbsolute(program) && environment.PATH

@@ -19,8 +19,8 @@ const markVariable = 'TAVIRN_TERMINAL_PATH';
 const question = `/bin/sh -c 'printf "%s" "<$${markVariable}>$PATH<$${markVariable}>"'`;
 
 /**
- * The search path of the user's terminals, undefined when their shell doesn't tell it. nvm, asdf and fnm add to it in files
- * that only such shells read. These may print, ask, wait and start anything: nothing of it is left in the end.
+ * The search path of the user's terminals, undefined when their shell doesn't tell it. nvm, asdf and fnm add to it in
+ * files that only such shells read. These may print, ask, wait and start anything: nothing of it is left in the end.
  */
 export async function terminalPath({ shell, environment, timeout, signal }: Options): Promise<string | undefined> {
   const mark = randomBytes(16).toString('hex');

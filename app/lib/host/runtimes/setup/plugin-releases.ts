@@ -206,8 +206,8 @@ export function createPluginReleases({ shipped }: Dependencies) {
   }
 
   /**
-   * Brings a copy of the release that the application has up to date. Most of its code is the application's own, so nobody
-   * numbers it anew for each change.
+   * Brings a copy of the release that the application has up to date. Most of its code is the application's own, so
+   * nobody numbers it anew for each change.
    */
   async function renew(manifest: Manifest): Promise<void> {
     const of = agentFacts(manifest.runtime)?.plugin;
