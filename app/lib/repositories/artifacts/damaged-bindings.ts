@@ -12,9 +12,14 @@ export interface KnownBinding {
   artifact: Artifact;
 }
 
-export function bindingsAreSound(statePath: string): boolean {
+export function bindingsAreDamaged(statePath: string): boolean {
   const file = artifactDatabaseFile(statePath);
-  return !existsSync(file) || isSound(file, bindingContents);
+  try {
+    return existsSync(file) && !isSound(file, bindingContents);
+  } catch {
+    // Whoever works with them says what else is wrong.
+    return false;
+  }
 }
 
 /**
@@ -22,7 +27,7 @@ export function bindingsAreSound(statePath: string): boolean {
  * them again.
  */
 export function replaceDamagedBindings(statePath: string, known: () => readonly KnownBinding[]): void {
-  if (bindingsAreSound(statePath)) return;
+  if (!bindingsAreDamaged(statePath)) return;
   renew(artifactDatabaseFile(statePath), bindingContents, (db) => {
     const end = `INSERT INTO artifact_deletions (binding_id, device_id, object_key, request, local_complete)
       SELECT :id, :device, :key, :request, 1 WHERE NOT EXISTS (SELECT 1 FROM artifact_bindings WHERE binding_id = :id)

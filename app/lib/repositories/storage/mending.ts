@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs';
 import type { Database } from 'better-sqlite3';
+import { systemCode } from '../../contracts/failure.js';
 import { isCorrupt, openDomainFile, setDatabaseAside, statement, transaction } from './sqlite.js';
 
 /** How a database is made, and what it holds: by table, in SQL, whether a row can be read. */
@@ -8,9 +9,10 @@ export interface Contents {
   tables: Readonly<Record<string, string>>;
 }
 
+/** Whatever else keeps it from being read is no damage. */
 export function isSound(file: string, { prepare, tables }: Contents): boolean {
   return (
-    unlessCorrupt(file, (db) => {
+    readUnless(isCorrupt, file, (db) => {
       prepare(db);
       const unreadable = (table: string) => db.prepare(`SELECT 1 FROM ${table} WHERE NOT (${tables[table]})`).get();
       return db.pragma('quick_check(1)', { simple: true }) === 'ok' && !Object.keys(tables).some(unreadable);
@@ -47,7 +49,7 @@ export function renew(file: string, { prepare, tables }: Contents, complete = (_
 /** From both ends if need be: what can't be read lies between them. */
 function takeOver(db: Database, file: string, table: string, readable: string): void {
   const copy = (order: string) =>
-    unlessCorrupt(file, (damaged) => {
+    readUnless(isUnreadable, file, (damaged) => {
       const rows = damaged.prepare<[], unknown[]>(
         `SELECT *, rowid FROM ${table} WHERE ${readable} ORDER BY rowid ${order}`,
       );
@@ -60,16 +62,23 @@ function takeOver(db: Database, file: string, table: string, readable: string): 
   if (!copy('ASC')) copy('DESC');
 }
 
-/** Undefined when it can't be read. What else keeps it from being used is no damage. */
-export function unlessCorrupt<Result>(file: string, read: (db: Database) => Result): Result | undefined {
+/** Undefined after a failure that is `expected`. */
+export function readUnless<Result>(
+  expected: (error: unknown) => boolean,
+  file: string,
+  read: (db: Database) => Result,
+): Result | undefined {
   let db: Database | undefined;
   try {
     db = openDomainFile(file);
     return read(db);
   } catch (error) {
-    if (isCorrupt(error)) return undefined;
+    if (expected(error)) return undefined;
     throw error;
   } finally {
     db?.close();
   }
 }
+
+/** Of a damaged database even a table may be missing. Of any other one this would be a fault of ours. */
+export const isUnreadable = (error: unknown): boolean => isCorrupt(error) || systemCode(error) === 'SQLITE_ERROR';

@@ -7,6 +7,7 @@ import { reviewStore, round, target } from '../../../../../test/support/store/re
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import { captureGithubSignals, readSignalEvent, signalDatabaseFile } from '../../reception/signal-inbox.js';
 import * as reviews from '../../sources/reviews/index.js';
+import { openDomainFile } from '../sqlite.js';
 import { mendNeighbours } from './neighbours.js';
 
 const ids = Array.from({ length: 40 }, (_, index) => index);
@@ -50,4 +51,16 @@ test('a remark that can be read no more takes no other with it', () => {
   chmodSync(file, 0o600);
   mendNeighbours(statePath);
   expect(reviews.openJobs(context).map(({ remark }) => remark.feedback)).toEqual(['one', 'three']);
+});
+
+test('what may be a fault of ours sets nothing aside, and keeps nobody out', () => {
+  const folder = temporaryFolder();
+  const file = signalDatabaseFile(folder, 'a');
+  mkdirSync(dirname(file));
+  captureGithubSignals(file, [githubComment(1)]);
+  const db = openDomainFile(file);
+  db.exec('ALTER TABLE signal RENAME COLUMN payload TO content');
+  db.close();
+  mendNeighbours(join(folder, 'bridge.json.state'));
+  expect(readdirSync(dirname(file))).toEqual(['signals-a.sqlite']);
 });

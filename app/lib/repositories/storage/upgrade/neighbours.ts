@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Failure } from '../../../contracts/failure.js';
-import { bindingsAreSound } from '../../artifacts/damaged-bindings.js';
+import { bindingsAreDamaged } from '../../artifacts/damaged-bindings.js';
 import { mendInbox } from '../../reception/signal-file.js';
 import { mendReviews, reviewFiles } from '../../sources/reviews/review-file.js';
 
@@ -12,18 +12,15 @@ import { mendReviews, reviewFiles } from '../../sources/reviews/review-file.js';
 export function mendNeighbours(statePath: string): void {
   const data = join(dirname(statePath), 'data');
   const inboxes = readdirSync(data).filter((name) => name.startsWith('signals-') && name.endsWith('.sqlite'));
-  for (const name of inboxes) unlessRefused(() => mendInbox(join(data, name)));
-  for (const file of reviewFiles(statePath)) unlessRefused(() => mendReviews(file));
-  const sound = unlessRefused(() => bindingsAreSound(statePath));
-  if (sound === false) throw new Failure('artifact_storage_corrupt');
+  for (const name of inboxes) tried(() => mendInbox(join(data, name)));
+  for (const file of reviewFiles(statePath)) tried(() => mendReviews(file));
+  if (bindingsAreDamaged(statePath)) throw new Failure('artifact_storage_corrupt');
 }
 
-/** Whoever works with a file says what else is wrong with it. */
-function unlessRefused<Result>(run: () => Result): Result | undefined {
+function tried(run: () => void): void {
   try {
-    return run();
-  } catch (error) {
-    if (!(error instanceof Failure)) throw error;
-    return undefined;
+    run();
+  } catch {
+    // Nobody is kept out of the account for it. Whoever works with the file says what is wrong.
   }
 }

@@ -1,12 +1,12 @@
 import type { Database } from 'better-sqlite3';
 import application from '../../../../../package.json' with { type: 'json' };
-import { Failure, systemCode } from '../../../contracts/failure.js';
+import { Failure } from '../../../contracts/failure.js';
 import type { Artifact } from '../../../data-contracts/index.js';
 import { domainCompatibility, domains, stepsUpTo, type Domain } from '../../../storage-migrations/sqlite/index.js';
 import { replaceDamagedBindings, type KnownBinding } from '../../artifacts/damaged-bindings.js';
 import { openCoordination, versionOf } from '../coordination.js';
 import { domainFile } from '../files.js';
-import { unlessCorrupt } from '../mending.js';
+import { isUnreadable, readUnless } from '../mending.js';
 import { openDomainFile, setDatabaseAside, transaction } from '../sqlite.js';
 import { initialize } from './baseline.js';
 import { verifyLayout } from './layout.js';
@@ -47,15 +47,8 @@ export function replaceDamagedStores(statePath: string): void {
 }
 
 /** Undefined when the database is damaged. A full disk and the like are no reason to give it up. */
-function inSound<Result>(file: string, read: (db: Database) => Result): Result | undefined {
-  try {
-    return unlessCorrupt(file, read);
-  } catch (error) {
-    // The last one: a table is missing.
-    if (error instanceof Failure || systemCode(error) === 'SQLITE_ERROR') return undefined;
-    throw error;
-  }
-}
+const inSound = <Result>(file: string, read: (db: Database) => Result): Result | undefined =>
+  readUnless((error) => error instanceof Failure || isUnreadable(error), file, read);
 
 /** As far as they can be read. */
 function knownBindings(relations: string): KnownBinding[] {
