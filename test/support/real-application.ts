@@ -35,6 +35,8 @@ function surroundings({ environment, folder, service }: Place): NodeJS.ProcessEn
   mkdirSync(join(folder, 'tmp'), { recursive: true });
   return {
     ...environment,
+    // It says nothing, in place of the shell of whoever runs the tests.
+    SHELL: '/bin/true',
     TAVIRN_OFFICIAL_URL: service,
     TAVIRN_PLATFORMS: `${service}/platforms`,
     TAVIRN_DESKTOP_DEV: '1',

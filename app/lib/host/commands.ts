@@ -11,6 +11,8 @@ interface CommandOptions {
   maxOutput: number;
   /** Ends it early, as its limit does. */
   signal?: AbortSignal;
+  /** It ends as with a terminal that is closed: it can clean up, and what it has left in the background goes too. */
+  hangUp?: boolean;
 }
 
 export interface CommandOutput {
@@ -56,13 +58,16 @@ export class CommandError extends Error implements CommandOutput {
 
 /** Milliseconds for what a program has written but nobody has read when it ends. */
 const lastWords = 1000;
+/** And for cleaning up. */
+const cleaning = 2000;
 
 /**
  * Runs a program without a shell. At its limit everything that it started ends with it: a launcher's child would go on
  * writing.
  */
-export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutput, signal: given }) =>
+export const runCommand: RunCommand = (executable, args, options) =>
   new Promise((resolve, reject) => {
+    const { env, timeout, maxOutput, signal: given, hangUp } = options;
     const child = spawn(executable, args, {
       env: environmentFor(executable, env),
       detached: true,
@@ -76,13 +81,20 @@ export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutp
       child.stdout.destroy();
       child.stderr.destroy();
     };
-    const end = (reason: typeof ended) => {
-      ended ??= reason;
+    const signalAll = (signal: NodeJS.Signals) => {
       try {
-        process.kill(-child.pid!, 'SIGKILL');
+        process.kill(-child.pid!, signal);
       } catch {
-        // It has ended meanwhile.
+        // All have ended meanwhile.
       }
+    };
+    const end = (reason: typeof ended) => {
+      if (!hangUp) signalAll('SIGKILL');
+      else if (!ended) {
+        signalAll('SIGHUP');
+        setTimeout(signalAll, cleaning, 'SIGKILL').unref();
+      }
+      ended ??= reason;
       // Whoever left the group could hold them open.
       stopListening();
     };
@@ -105,6 +117,7 @@ export const runCommand: RunCommand = (executable, args, { env, timeout, maxOutp
 
     child.on('exit', () => {
       clearTimeout(limit);
+      if (hangUp && !ended) signalAll('SIGHUP');
       given?.removeEventListener('abort', giveUp);
       // What it has started to stay, such as a server, may hold on to its outputs. Whoever was busy reads them first.
       limit = setTimeout(() => setImmediate(stopListening), lastWords);

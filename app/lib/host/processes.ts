@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { delimiter, dirname, isAbsolute } from 'node:path';
 
 /** Whether the process with this id still runs, and is the one whose arguments hold the mark: ids are used again. */
@@ -28,32 +28,3 @@ const commandLine = (id: string) =>
   process.platform === 'linux'
     ? readFileSync(`/proc/${id}/cmdline`, 'utf8')
     : execFileSync('/bin/ps', ['-ww', '-p', id, '-o', 'command='], { encoding: 'utf8', timeout: 5000 });
-
-/** Ends all that has this in its environment, such as "NAME=value", however far it went from who started it. */
-export function endStartedWith(setting: string): void {
-  const ended = new Set<string>();
-  // Each may have started another one before its end.
-  for (let looks = 0; looks < 100; looks++) {
-    const found = startedWith(setting).filter((id) => !ended.has(id));
-    if (!found.length) return;
-    for (const id of found) {
-      ended.add(id);
-      try {
-        process.kill(Number(id), 'SIGKILL');
-      } catch {
-        // It has ended by itself.
-      }
-    }
-  }
-}
-
-/** None on macOS, which shows the environment of its own programs to nobody. */
-const startedWith = (setting: string): string[] =>
-  (process.platform === 'linux' ? readdirSync('/proc') : []).filter((id) => {
-    try {
-      return /^\d+$/.test(id) && readFileSync(`/proc/${id}/environ`, 'utf8').split('\0').includes(setting);
-    } catch {
-      // Another user's, or it has ended.
-      return false;
-    }
-  });

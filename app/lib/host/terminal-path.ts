@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import { delimiter } from 'node:path';
 import { runCommand, type CommandError } from './commands.js';
-import { endStartedWith } from './processes.js';
 
 interface Options {
   /** The user's. */
@@ -20,24 +19,18 @@ const question = `/bin/sh -c 'printf "%s" "<$${markVariable}>$PATH<$${markVariab
 
 /**
  * The search path of the user's terminals, undefined when their shell doesn't tell it. nvm, asdf and fnm add to it in
- * files that only such shells read. These may print, ask, wait and start anything: nothing of it is left in the end.
+ * files that only such shells read. These may print, ask, wait and start anything. Killed in the middle, they could leave
+ * a lock behind for which every later terminal waits.
  */
-export async function terminalPath({ shell, environment, timeout, signal }: Options): Promise<string | undefined> {
+export async function terminalPath({ shell, environment, ...limits }: Options): Promise<string | undefined> {
   const mark = randomBytes(16).toString('hex');
-  const endAll = () => endStartedWith(`${markVariable}=${mark}`);
-  signal.addEventListener('abort', endAll, { once: true });
   const env = { ...environment, [markVariable]: mark };
-  try {
-    // By way of `env`, since a program that is called by its place gets another search path.
-    const { stdout } = await runCommand('env', [shell, '-ilc', question], { env, timeout, maxOutput: 1024 * 1024 })
-      // It may have answered before.
-      .catch((error: CommandError) => error);
-    const path = stdout.split(`<${mark}>`)[1];
-    return path ? path.split(delimiter).map(lasting).join(delimiter) : undefined;
-  } finally {
-    signal.removeEventListener('abort', endAll);
-    endAll();
-  }
+  // By way of `env`, since a program that is called by its place gets another search path.
+  const command = ['env', [shell, '-ilc', question], { env, maxOutput: 1024 * 1024, hangUp: true, ...limits }] as const;
+  // It may have answered before it failed.
+  const { stdout } = await runCommand(...command).catch((error: CommandError) => error);
+  const path = stdout.split(`<${mark}>`)[1];
+  return path ? path.split(delimiter).map(lasting).join(delimiter) : undefined;
 }
 
 /** fnm gives each shell a link of its own, which is gone after the next start of the computer. */
