@@ -37,7 +37,7 @@ export const accountErrors = {
   authorization_expired: '授权已过期，请重新登录。',
   authorization_finishing: '正在保存授权结果，请稍候。',
   official_authorization_failed: '授权未完成，请重新登录。',
-  browser_unavailable: '没有浏览器打开。请在系统设置中选择默认浏览器，然后重试。',
+  browser_unavailable: '未能打开浏览器。请在系统设置中选择默认浏览器，然后重试。',
   history_clear_confirmation_required: '确认清空本机事件历史后再继续。',
   credentials_confirmation_required: '请先确认重置接入配置。',
   local_credentials_clear_failed: '未能完成本机配置重置，请检查文件访问权限后重试。',
@@ -61,7 +61,7 @@ export const accountErrors = {
   vault_value_invalid: '本机保存的凭证已无法打开。请重新登录，或重新授权这个平台。',
   device_key_binding_mismatch: '本机保存的设备身份属于另一个服务或账号。请联系 Tavirn 处理。',
   local_credentials_lost:
-    '当前的系统密钥库中没有打开登录信息的密钥。如果你曾在另一个桌面环境（如 GNOME 或 KDE）中使用 Tavirn，密钥在那里的密钥库中：请在那里打开 Tavirn。',
+    '当前系统密钥库中没有用于打开登录信息的密钥。如果你曾在其他桌面环境（如 GNOME 或 KDE）中使用 Tavirn，密钥保存在那个环境的密钥库中，请在那里打开 Tavirn。',
   local_credentials_invalid: '本机保存的登录凭证已损坏。',
   local_credentials_unreadable: '无法打开本机保存的登录凭证，请检查文件访问权限。',
   local_preferences_invalid: '本机偏好设置文件已损坏。',

@@ -4,7 +4,7 @@ export const runtimeErrors = {
   claude_desktop_inbox_unavailable: '这个 Claude 桌面对话无法接收反馈。请改用 Claude Code 对话。',
   claude_desktop_rebind_required: 'Claude 桌面端已更新，原关联失效。请在原对话中重新关联产物。',
   claude_inbox_unreachable:
-    'Tavirn 无法向这个已打开的 Claude Code 对话发送反馈：它的套接字不存在，或可被其他用户更改。请关闭对话的终端，反馈随后会继续送达。',
+    'Tavirn 无法向这个已打开的 Claude Code 对话发送反馈：它的本机通信接口不存在，或可被其他用户替换。请关闭运行该对话的终端，反馈随后会继续送达。',
   claude_background_permission_required: 'Claude 后台执行受到权限限制。请在原对话中核对权限。',
 
   codex_not_found: '没有找到 Codex。请先安装，再重新扫描。',

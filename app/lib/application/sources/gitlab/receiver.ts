@@ -162,7 +162,7 @@ export function createGitlabReceiver(deps: Dependencies) {
         save: () => running(() => save(one)),
         dropped: ({ url, note_id }) => void deps.log('gitlab', 'GitLab 评论被服务拒绝，不再重试', { url, note_id }),
         unreadable: (note_id) =>
-          void deps.log('gitlab', 'GitLab 讨论过长，其中的评论未能送达', { url: watched.binding.object.url, note_id }),
+          void deps.log('gitlab', 'GitLab 讨论过长，其中有评论无法送达', { url: watched.binding.object.url, note_id }),
         now,
       });
       one.troubles.delete(id);
