@@ -28,8 +28,8 @@ export function firstVisiblePlace(): string | undefined {
 }
 
 /** For new rows at the top: whoever looks there sees them come, unless they would push away the row with the focus. */
-export function keepPlaceBelowTop(change: () => void): void {
-  if (area()?.scrollTop || area()?.querySelector('[data-place]:focus-within')) void keepPlace(change);
+export async function keepPlaceBelowTop(change: () => void): Promise<void> {
+  if (area()?.scrollTop || area()?.querySelector('[data-place]:focus-within')) await keepPlace(change);
   else change();
 }
 

@@ -1,7 +1,7 @@
 import { computed, onUnmounted, ref, shallowReactive, shallowRef } from 'vue';
 import type { Round, RoundFeedback, RoundMember } from '../../../app/lib/contracts/sources/reviews.js';
 import { errorText } from '../../foundation/errors.js';
-import { keepPlace, showAbove } from '../../foundation/keep-place.js';
+import { keepPlaceBelowTop, showAbove } from '../../foundation/keep-place.js';
 import type { Store } from '../../foundation/store.js';
 import { createTurns } from '../../foundation/turns.js';
 
@@ -97,7 +97,7 @@ export function useRoundDetail({ api, state }: Store, id: string, focus: string)
       const older = index ? [] : await readFocus(page.items);
       if (!current()) return;
       cursors = [...cursors.slice(0, index + 1), page.nextCursor ?? undefined];
-      await keepPlace(() => {
+      await keepPlaceBelowTop(() => {
         items.value = [...page.items, ...older].sort(newestFirst);
         pageIndex.value = index;
         next.value = page.nextCursor ?? '';

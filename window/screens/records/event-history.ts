@@ -28,7 +28,7 @@ export function useEventHistory(store: Store, onRefresh: () => void) {
   function send(event: HistoryEvent) {
     const after = historyStep(list.value, event);
     const change = () => void (list.value = after);
-    if (movesRows(list.value, after)) keepPlaceBelowTop(change);
+    if (movesRows(list.value, after)) void keepPlaceBelowTop(change);
     else change();
   }
 
