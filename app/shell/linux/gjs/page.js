@@ -44,11 +44,10 @@ export function openPage({ options, settings, pages, tell }) {
       enable_page_cache: false,
     }),
   });
-  view.set_input_method_context(createInputMethod(view));
   if (driven) {
-    pages.context.set_automation_allowed(true);
     pages.context.connect('automation-started', (_, session) => session.connect('create-web-view', () => view));
   }
+  view.set_input_method_context(createInputMethod(view));
 
   let address = null;
   let loading = null;
