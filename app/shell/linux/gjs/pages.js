@@ -46,8 +46,6 @@ export function createPages({ send, storage }) {
       base_cache_directory: GLib.build_filenamev([storage, 'cache']),
     }),
   });
-  // First: WebKit tells a test's driver right away whether it may drive the window, and never again.
-  context.set_automation_allowed(GLib.getenv('WEBKIT_INSPECTOR_SERVER') !== null);
   context.set_cache_model(WebKit2.CacheModel.DOCUMENT_VIEWER);
   if (sandboxWorks()) context.set_sandbox_enabled(true);
   else send({ event: 'missing', what: 'sandbox' });
