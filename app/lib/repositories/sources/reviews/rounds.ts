@@ -176,7 +176,7 @@ export const receivingRounds = (context: ReviewContext): string[] =>
       .map(({ id }) => id),
   );
 
-export interface FormerRound {
+interface FormerRound {
   file: string;
   id: string;
 }
