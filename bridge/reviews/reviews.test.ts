@@ -104,18 +104,20 @@ test('an agent that goes on after its answer has its conversation to itself, als
 });
 
 test.each([
-  ['ends without a result', false, 'has not said yet'],
-  ['breaks off', true, 'broke off'],
-])('when the agent %s, the reviewer reads so until a late result comes', async (_name, broken, reason) => {
-  const { service, launch, say, set, shows, answer, round, ...account } = await reviewed();
+  ['ends without a result', false, 'has not said yet', 'sent'],
+  ['breaks off', true, 'broke off', 'uncertain'],
+])('when the agent %s, the reviewer reads so until a late result comes', async (_name, broken, reason, outcome) => {
+  const { service, launch, say, set, shows, answer, round, outcomes, ...account } = await reviewed();
   set('broken', broken);
   const { wakeReviews } = launch();
   say('Larger');
   await shows({ Larger: 'blocked' });
   expect(await (await fetch(`${service.address}/collaborate/${round.id}`)).text()).toContain(reason);
+  expect(await outcomes()).toEqual([outcome]);
   answer(account.runs()[0]!.batch_id);
   wakeReviews();
   await shows({ Larger: 'Done' });
+  expect(await outcomes()).toEqual(['sent']);
 });
 
 test('a new text takes the place of one that still waits, and a gone conversation is told', async () => {

@@ -47,7 +47,8 @@ export function feedbackPage(round: ReviewRound, query: URLSearchParams) {
   return { items: items.map((remark) => feedbackItem(round, remark)), nextCursor };
 }
 
-function outcomeOf({ deliveredAt, result }: Remark): 'pending' | 'running' | 'sent' | 'failed' {
+function outcomeOf({ deliveredAt, result }: Remark): 'pending' | 'running' | 'sent' | 'failed' | 'uncertain' {
+  if (result?.uncertain) return 'uncertain';
   // The agent had it, whatever it answered.
   if (result) return deliveredAt ? 'sent' : 'failed';
   return deliveredAt ? 'running' : 'pending';

@@ -150,7 +150,7 @@ function createUser(computer: BusyComputer, chance: Chance) {
       const outcomes = async () => new Map((await readRemarks(application)).map(({ id, outcome }) => [id, outcome]));
       const waiting = async () => {
         const shown = await outcomes();
-        return remarks.filter(({ id }) => !/^(sent|failed)$/.test(shown.get(id) ?? ''));
+        return remarks.filter(({ id }) => !/^(sent|failed|uncertain)$/.test(shown.get(id) ?? ''));
       };
       await allSettle(waiting, 'remarks that are under way');
       const told = await computer.prompts();

@@ -1,4 +1,5 @@
 import type { BridgeConfiguration } from '../../../app/lib/contracts/bridge.js';
+import type { ReviewFeedback } from '../../../app/lib/contracts/sources/reviews.js';
 import * as reviews from '../../../app/lib/repositories/sources/reviews/index.js';
 import type { LocalService } from '../../../service/server.js';
 import { knownDevice } from '../device.js';
@@ -40,6 +41,11 @@ export async function reviewedAccount(service: LocalService, changes: Partial<Br
         return [description, reply?.text ?? item.status ?? state];
       });
       return Object.fromEntries(states) as Record<string, string>;
+    },
+    /** What the event list says of each. */
+    async outcomes(): Promise<unknown[]> {
+      const { items } = await device.review('device/events', {});
+      return (items as ReviewFeedback[]).map(({ outcome }) => outcome);
     },
   };
 }

@@ -124,17 +124,23 @@ export const beginJob = (context: ReviewContext, ref: string) =>
 export const moveJob = (context: ReviewContext, ref: string, phase: 'running' | 'waiting') =>
   change(context, `phase = ? WHERE ref = ? AND phase IN ('running', 'waiting')`, phase, ref);
 
+export interface NoResult {
+  summary: string;
+  /** Nobody knows whether the agent had heard of it. */
+  uncertain?: true;
+}
+
 /** The agent has ended. Without a result its author reads why there is none; one that comes later still counts. */
-export const endRun = (context: ReviewContext, ref: string, whyNone: string): void =>
+export const endRun = (context: ReviewContext, ref: string, whyNone: NoResult): void =>
   writeReviews(context, (db) =>
     transaction(db, () => {
       const leave = `UPDATE jobs SET phase = 'unknown' WHERE ref = ? AND phase IN ('running', 'waiting')`;
       const isUnanswered = statement(db, leave).run(ref).changes > 0;
       addFirstReport(db, ref, 'delivered');
       const explain = `INSERT INTO reports (ref, sequence, payload) SELECT ref, 2,
-        json_object('revision', revision, 'status', 'blocked', 'summary', ?, 'audience', 'participant')
+        json_patch(json_object('revision', revision, 'status', 'blocked', 'audience', 'participant'), ?)
         FROM jobs WHERE ref = ?`;
-      if (isUnanswered) statement(db, explain).run(whyNone, ref);
+      if (isUnanswered) statement(db, explain).run(JSON.stringify(whyNone), ref);
       const first = 'SELECT payload FROM reports WHERE ref = ? AND sequence = 1';
       const payload = statement(db, first).pluck().get(ref) as string;
       statement(db, 'UPDATE reports SET fingerprint = ? WHERE ref = ? AND sequence = 1').run(hashReview(payload), ref);

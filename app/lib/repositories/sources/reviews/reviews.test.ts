@@ -192,7 +192,7 @@ describe('a result', () => {
     expect(changes).toEqual([false, false, false]);
     // Its agent may still be at it.
     expect(reviews.openJobs(context)).toMatchObject([{ ref, phase: 'done', heard: true }]);
-    reviews.endRun(context, ref, 'No answer');
+    reviews.endRun(context, ref, { summary: 'No answer' });
     expect(reviews.openJobs(context)).toEqual([]);
     expect(reviews.dueReports(context).map(({ sequence, payload }) => [sequence, JSON.stringify(payload)])).toEqual([
       [1, '{"revision":1,"status":"delivered"}'],
@@ -206,7 +206,7 @@ describe('a result', () => {
 
   test('comes late, after its author has read why there is none', () => {
     const ref = running();
-    for (let times = 0; times < 2; times++) reviews.endRun(context, ref, 'No answer');
+    for (let times = 0; times < 2; times++) reviews.endRun(context, ref, { summary: 'No answer' });
     reviews.reportFromSession(context, target, answer(ref, { outcome_kind: 'conclusion', verified_url: undefined }));
     expect(reviews.openJobs(context)).toEqual([]);
     expect(reviews.dueReports(context).map(({ sequence, payload }) => ({ sequence, ...payload }))).toMatchObject([
