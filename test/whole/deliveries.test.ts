@@ -5,7 +5,7 @@ import type { FullStatus } from '../../app/lib/contracts/desktop-status.js';
 import { startDesktop } from '../../scripts/desktop.mjs';
 import { busyComputer, readEvents, readRemarks, type BusyComputer } from '../support/busy-computer.js';
 import { chanceTest, createChance, type Chance } from '../support/chance.js';
-import { isRunning, startedWith } from '../support/processes.js';
+import { endNow, isRunning, startedWith } from '../support/processes.js';
 import { allEnded, openApplication } from '../support/real-application.js';
 import { foundIn, textOf } from '../support/secrets.js';
 
@@ -69,12 +69,16 @@ function createUser(computer: BusyComputer, chance: Chance) {
     if (!isBrief(role)) await pause(chance() * 8000);
     for (const until = Date.now() + 10_000; !inRole(role).length && Date.now() < until;) await pause(10);
     if (isBrief(role)) await pause(chance() * 300);
-    const found = inRole(role);
-    const victims = role === 'computer' ? found : [pick(found)].filter((one) => one !== undefined);
-    if (!victims.some(({ id }) => isRunning(id))) return false;
-    for (const { id } of victims) if (isRunning(id)) process.kill(id, 'SIGKILL');
-    await allEnded(victims);
-    if (role === 'computer') loseUnsavedRuns(place.folder, chance);
+    const victim = pick(inRole(role));
+    if (!victim || !isRunning(victim.id)) return false;
+    if (role === 'computer') {
+      // One may start another at the last moment.
+      for (let left = living(); left.length; left = living()) await endNow(left);
+      loseUnsavedRuns(place.folder, chance);
+    } else {
+      process.kill(victim.id, 'SIGKILL');
+      await allEnded([victim]);
+    }
     await goOn(role);
     return true;
   }
