@@ -140,9 +140,10 @@ test('a Hermes that was killed in the middle of a note blocks nobody for long', 
 
 test('a note that is being written on a server with another clock is left alone', () => {
   const file = join(temporaryFolder(), 'record.json');
-  mkdirSync(`${file}.lock`);
+  // Python may start slowly, and a note becomes old.
   const script = `
 import sys, time, pathlib, identity
+pathlib.Path(sys.argv[1] + '.lock').mkdir()
 now = time.time
 time.time = lambda: now() - 60
 try:
