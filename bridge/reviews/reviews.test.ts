@@ -54,12 +54,14 @@ test('a remark of which the service tells neither author nor text reaches the co
 });
 
 test('a service that has forgotten a remark’s answer, and offers it again, is told once more', async () => {
-  const { service, launch, say, handedOver, answer, round, ...account } = await reviewed();
+  const { service, launch, say, set, handedOver, answer, round, ...account } = await reviewed();
   const reports = () => service.control.seen().flatMap(({ call, data }) => (/report$/.test(call) ? data.sequence : []));
+  set('hold', true);
   const { wakeReviews } = launch();
   const feedback = say('Larger');
   await handedOver();
   answer(account.runs()[0]!.batch_id);
+  set('hold', false);
   wakeReviews();
   await expect.poll(reports).toEqual([1, 2]);
   const body = JSON.stringify({ items: [{ round: round.id, feedback, revision: 1 }] });

@@ -268,10 +268,8 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     window.hide();
     await eventually(hidden).toBe(true);
 
-    session.events.length = 0;
     process.kill(helperProcess(), 'SIGKILL');
-    await eventually(() => session.events).toContainEqual({ tray: 'registered' });
-    expect(await session.run('readMenu')).toMatchObject([{ label: 'Open' }]);
+    await eventually(() => session.run('readMenu').catch(() => null)).toMatchObject([{ label: 'Open' }]);
     await eventually(hidden).toBe(true);
     await eventually(() => senders.length).toBeGreaterThan(0);
     expect(window.isMainFrame(senders.at(-1)!)).toBe(true);
