@@ -50,7 +50,7 @@ export const deliveryErrors = {
   multiple_active_collaborations: '这个对话已有进行中的协作，请先关闭那一轮。',
   collaboration_not_reopenable: '此协作目前无法重新打开。',
   review_service_unavailable: '当前服务暂不支持协作。',
-  collaboration_creation_disabled: '请在「接入」的「浏览器助手」中开启「允许创建协作」。',
+  collaboration_creation_disabled: '请在「接入」的「浏览器助手」中开启「Tavirn 协作」。',
   invalid_collaboration_sites: '请输入有效的域名、IP 或网页地址',
   invalid_collaboration_site: '请输入有效的域名、IP 或网页地址',
   invalid_review_site: '请输入有效的域名、IP 或网页地址',
