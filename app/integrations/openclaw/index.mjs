@@ -210,7 +210,7 @@ export function replyTool(context, send) {
         parent_id: {
           type: 'string',
           description:
-            'Only for pull_request_review_comment and document_reply: the discussion_id of the comment that you answer, or its comment_id if it has none',
+            'Only for pull_request_review_comment and document_reply: the discussion_id of the comment that you answer, or its comment_id if it has none. On GitHub, answers go to the first comment of a thread: for a later one, give its in_reply_to_id',
         },
         native_id: { type: 'string', description: 'The id that the platform gave your answer, not its address' },
         status: { type: 'string', description: "completed, or blocked if it can't be done" },

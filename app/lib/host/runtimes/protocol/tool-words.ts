@@ -44,7 +44,7 @@ export const toolWords: Readonly<Record<Tool, Words>> = {
       operation_id: 'What prepare returned for this answer',
       kind: 'On GitHub issue_comment, pull_request_review_comment for an answer to a comment on a line, or pull_request_review; on Gitee issue_comment; everywhere else document_reply, on GitLab too',
       parent_id:
-        'Only for pull_request_review_comment and document_reply: the discussion_id of the comment that you answer, or its comment_id if it has none',
+        'Only for pull_request_review_comment and document_reply: the discussion_id of the comment that you answer, or its comment_id if it has none. On GitHub, answers go to the first comment of a thread: for a later one, give its in_reply_to_id',
       native_id: 'The id that the platform gave your answer, not its address',
       status: "completed, or blocked if it can't be done",
       summary: 'What was done, or what you found, for the person who wrote the feedback; up to 2000 characters',
