@@ -38,7 +38,8 @@ async function deliver({ launch, runs, isDone }: Scene, dieAtWrite: number, coun
   const first = launch({ DIE_AT_WRITE: String(dieAtWrite), COUNT_IN: countIn });
   let ended = false;
   void first.ended.then(() => (ended = true));
-  const patience = { message: `killed before write ${dieAtWrite}` };
+  // Its limits pass ten times as fast, so that a busy machine needs several tries.
+  const patience = { timeout: 240_000, message: `killed before write ${dieAtWrite}` };
   await expect.poll(async () => ended || (await isDone()), patience).toBe(true);
   const last = ended ? launch({}) : first;
   await expect.poll(isDone, patience).toBe(true);
@@ -46,8 +47,7 @@ async function deliver({ launch, runs, isDone }: Scene, dieAtWrite: number, coun
   expect(runs(), patience.message).toHaveLength(1);
 }
 
-// A small machine needs its time.
-const options = { timeout: 300_000 };
+const options = { timeout: 600_000 };
 
 test.each([
   ['two comments', comments, 50],
