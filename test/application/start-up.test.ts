@@ -125,8 +125,12 @@ test('maintenance closes the application to everything but its status, across a 
   const second = await startApplication(start);
   expect(await second.status()).toMatchObject(resting);
   control.announce({ phase: 'normal' });
-  second.raise.windowFocused();
-  await expect.poll(second.status).toMatchObject({ connected: true });
+  // The first look may still be under way, and others join it.
+  const comeBack = () => {
+    second.raise.windowFocused();
+    return second.status();
+  };
+  await expect.poll(comeBack).toMatchObject({ connected: true });
 });
 
 test('without its keyring the application says so, and goes on once it is back', async () => {
