@@ -38,7 +38,7 @@ async function deliver({ launch, runs, isDone }: Scene, dieAtWrite: number, coun
   const first = launch({ DIE_AT_WRITE: String(dieAtWrite), COUNT_IN: countIn });
   let ended = false;
   void first.ended.then(() => (ended = true));
-  // Its limits pass ten times as fast, so that a busy machine needs several tries.
+  // The Bridge's limits pass ten times as fast: on a busy machine it needs several tries.
   const patience = { timeout: 240_000, message: `killed before write ${dieAtWrite}` };
   await expect.poll(async () => ended || (await isDone()), patience).toBe(true);
   const last = ended ? launch({}) : first;

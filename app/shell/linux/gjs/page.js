@@ -47,8 +47,10 @@ export function openPage({ options, settings, pages, tell }) {
   if (driven) {
     pages.context.set_automation_allowed(true);
     pages.context.connect('automation-started', (_, session) => session.connect('create-web-view', () => view));
+  } else {
     // A test's driver types past it, and with it WebKit sometimes never tells the driver of the window.
-  } else view.set_input_method_context(createInputMethod(view));
+    view.set_input_method_context(createInputMethod(view));
+  }
 
   let address = null;
   let loading = null;
