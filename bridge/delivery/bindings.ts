@@ -1,7 +1,7 @@
 import type { ArtifactBinding } from '../../app/lib/contracts/artifacts/artifact-bindings.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import { deviceClaims } from '../../app/lib/domain/account/device-proof.js';
-import { deletedBindingIDs, readArtifactBindingByID } from '../../app/lib/repositories/artifacts/artifact-store.js';
+import { isUnlinked, readArtifactBindingByID } from '../../app/lib/repositories/artifacts/artifact-store.js';
 import type { Assignment } from '../configuration.js';
 import type { Batch } from '../store/records.js';
 
@@ -24,8 +24,8 @@ export function bindingOf(
   const { device_id } = configuration;
   const binding = readArtifactBindingByID(statePath, batch.binding_id);
   if (!binding) {
-    const deleted = deletedBindingIDs(statePath, device_id).has(batch.binding_id);
-    throw new Failure(deleted ? 'relationship_deleted' : 'artifact_local_binding_missing');
+    const unlinked = isUnlinked(statePath, batch.artifact, batch.binding_id);
+    throw new Failure(unlinked ? 'relationship_deleted' : 'artifact_local_binding_missing');
   }
   const { status } = binding.origin;
   if (status === 'disabling' || status === 'disabled') throw new Failure('artifact_binding_disabled');

@@ -97,7 +97,7 @@ export function saveArtifactBinding(statePath: string, record: ArtifactBinding, 
   const key = verifyArtifactIdentity(record.object).externalId;
   artifactDatabase(statePath, (db) =>
     transaction(db, () => {
-      refuseDeleted(db, key, record.origin.id);
+      if (isRevoked(db, key, record.origin.id)) throw new Failure('relationship_deleted');
       const current = bindingOf(db, key);
       if (!current) {
         if (revisions.has(previous)) throw new Failure('artifact_local_binding_missing');
@@ -124,7 +124,7 @@ export function replaceArtifactBinding(statePath: string, record: ArtifactBindin
   const key = verifyArtifactIdentity(record.object).externalId;
   artifactDatabase(statePath, (db) =>
     transaction(db, () => {
-      refuseDeleted(db, key, record.origin.id);
+      if (isRevoked(db, key, record.origin.id)) throw new Failure('relationship_deleted');
       const known = 'DELETE FROM artifact_bindings WHERE object_key = ? AND binding_id = ? AND revision = ?';
       const { changes } = statement(db, known).run(key, previous.origin.id, revisions.get(previous));
       if (changes === 0) throw new Failure('artifact_binding_conflict');
@@ -151,7 +151,11 @@ export const beginArtifactDeletions: ArtifactBindingStore['beginArtifactDeletion
     ),
   );
 
-/** Deleted for good, whether or not the service knows yet. */
+/** Whether the user has ended this binding, or a later one of the artifact: no conversation can bind it again. */
+export const isUnlinked = (statePath: string, key: string, id: string): boolean =>
+  artifactDatabase(statePath, (db) => isRevoked(db, key, id));
+
+/** Deleted for good, whether or not the service knows yet. Agents may bind the artifacts of damaged ones again. */
 export function deletedBindingIDs(statePath: string, device: string): Set<string> {
   return new Set(listArtifactDeletions(statePath, device).map(({ binding_id }) => binding_id));
 }
@@ -207,9 +211,9 @@ function decode(row: Row): ArtifactBinding {
   return record;
 }
 
-function refuseDeleted(db: Database, key: string, id: string): void {
+function isRevoked(db: Database, key: string, id: string): boolean {
   const revoked = 'SELECT 1 FROM artifact_revocations WHERE object_key = ? OR binding_id = ?';
-  if (statement(db, revoked).get(key, id)) throw new Failure('relationship_deleted');
+  return statement(db, revoked).get(key, id) !== undefined;
 }
 
 function sameBinding(saved: ArtifactBinding, record: ArtifactBinding): boolean {
