@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { spoilJSON } from '../../test/support/store/damage.js';
-import { saveBindings, testBinding } from '../../test/support/store/bindings.js';
-import { device } from '../../test/support/store/records.js';
-import { temporaryFolder } from '../../test/support/temporary.js';
 import { artifactDatabaseFile, listArtifactDeletions } from '../../app/lib/repositories/artifacts/artifact-store.js';
 import { replaceDamagedBindings } from '../../app/lib/repositories/artifacts/damaged-bindings.js';
+import { saveBindings, testBinding } from '../../test/support/store/bindings.js';
+import { spoilJSON } from '../../test/support/store/damage.js';
+import { device } from '../../test/support/store/records.js';
+import { temporaryFolder } from '../../test/support/temporary.js';
 import type { Assignment } from '../configuration.js';
 import type { Batch } from '../store/records.js';
 import { bindingOf } from './bindings.js';
@@ -18,16 +18,13 @@ test('only what the user has unlinked is called so: agents may link again what a
   replaceDamagedBindings(statePath, () => [{ id: damaged.origin.id, device, artifact: { ...object, id: externalId } }]);
   expect(listArtifactDeletions(statePath, device)).toHaveLength(2);
 
-  const find =
-    (binding_id: string, { object }: typeof damaged) =>
-    () =>
-      bindingOf(
-        { statePath, configuration: { device_id: device } } as Assignment,
-        { binding_id, artifact: object.externalId } as Batch,
-      );
-  expect(find(unlinked.origin.id, unlinked)).toThrow('relationship_deleted');
-  expect(find(damaged.origin.id, damaged)).toThrow('artifact_local_binding_missing');
-  // The same artifact, linked anew and then unlinked.
-  saveBindings(statePath, [{ ...damaged, origin: { ...damaged.origin, id: 'f'.repeat(32) } }, 'f'.repeat(32)]);
-  expect(find(damaged.origin.id, damaged)).toThrow('relationship_deleted');
+  const assignment = { statePath, configuration: { device_id: device } } as Assignment;
+  const find = ({ origin, object }: typeof damaged) => {
+    bindingOf(assignment, { binding_id: origin.id, artifact: object.externalId } as Batch);
+  };
+  expect(() => find(unlinked)).toThrow('relationship_deleted');
+  expect(() => find(damaged)).toThrow('artifact_local_binding_missing');
+  const linkedAgain = testBinding(2, { id: 'f'.repeat(32) });
+  saveBindings(statePath, [linkedAgain, linkedAgain.origin.id]);
+  expect(() => find(damaged)).toThrow('relationship_deleted');
 });

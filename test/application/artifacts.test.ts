@@ -79,7 +79,8 @@ test('a deleted relationship ends at the service too, and never comes back', asy
   });
   expect(answer).toEqual({ deleted: true, id });
   await expect.poll(() => service.control.bindings()).toMatchObject([{ id, status: 'disabled' }]);
-  expect(await ask('/origin', { action: 'bind', url })).toEqual({ error: 'relationship_deleted' });
+  const { error } = await ask('/origin', { action: 'bind', url });
+  expect(error).toMatch(/^relationship_deleted: .* unlinked for good/);
 });
 
 test('the readable ones of damaged bindings go on, and agents can make the others anew', async () => {

@@ -63,6 +63,17 @@ test('a failed bind is told too', async () => {
   expect(events).toEqual(['tool_started', 'tool_failed current_openclaw_identity_unavailable', 'committed']);
 });
 
+test("an agent reads why an artifact can't be linked or unlinked, everybody else only the code", async () => {
+  const ask = (action: 'bind' | 'disable', session: string) => artifacts.origin({ ...from, action, url, session });
+  await ask('bind', 'first');
+  await expect(ask('bind', 'second')).rejects.toThrow(/^artifact_binding_conflict: another conversation/);
+  await expect(ask('disable', 'second')).rejects.toThrow(/^artifact_binding_conflict: this conversation has no link/);
+  await ask('disable', 'first');
+  await expect(ask('bind', 'first')).rejects.toThrow(/^artifact_binding_disabled: .* unlinked for good/);
+  const codes = ['artifact_binding_conflict', 'artifact_binding_conflict', 'artifact_binding_disabled'];
+  expect(events.filter((event) => event.includes('failed'))).toEqual(codes.map((code) => `tool_failed ${code}`));
+});
+
 test('native runtimes confirm themselves, where the service reaches them', async () => {
   const bind = (runtime: 'codex') =>
     artifacts.origin({ ...from, action: 'bind', url, work_context: { runtime } }, () => void events.push('confirmed'));

@@ -1,9 +1,10 @@
 import type { JsonWebKey } from 'node:crypto';
 import type { Capabilities, ServiceCall } from '../../contracts/account.js';
-import { Failure } from '../../contracts/failure.js';
+import { codeOf, Failure } from '../../contracts/failure.js';
 import type { OperationLease, WithPluginCallback } from '../../contracts/operations.js';
 import type { Now } from '../../contracts/time.js';
 import type { WorkContext } from '../../data-contracts/index.js';
+import { refusalReason } from '../../domain/artifacts/link-refusals.js';
 import { isHex } from '../../domain/ids.js';
 import { replyReceipt, type ReplyInput, type ReplyReceiptResult } from '../../host/artifacts/reply-receipts.js';
 import type { ExecutionAdminHost, Registration } from '../../host/reception/execution-admin.js';
@@ -66,7 +67,9 @@ export function createArtifactService(deps: Dependencies) {
         return result;
       } catch (error) {
         record(context, 'tool_failed', { action, error, durationMS: now() - started });
-        throw error;
+        const code = codeOf(error);
+        const reason = refusalReason(action, code);
+        throw reason ? new Failure(`${code}: ${reason}`, { cause: error }) : error;
       } finally {
         committed();
       }
