@@ -63,9 +63,11 @@ export function isReplyKind(
 
 /** What `isReplyKind` takes, in words for an agent. */
 export function replyKindsInWords({ object }: ReplyManifest): string {
-  const parent = answersOneDiscussion(object.provider) ? 'discussion_id' : 'comment_id';
+  const answered = answersOneDiscussion(object.provider) ? 'discussion_id' : 'comment_id';
+  const parent =
+    object.provider === 'github' ? 'comment_id of the first comment of the thread' : `${answered} that you answer`;
   const forms = kindsFor(object).map((kind) =>
-    answering.includes(kind) ? `${kind} with the ${parent} that you answer as parent_id` : `${kind} without parent_id`,
+    answering.includes(kind) ? `${kind} with the ${parent} as parent_id` : `${kind} without parent_id`,
   );
   return `kind has to be ${forms.join(', or ')}`;
 }

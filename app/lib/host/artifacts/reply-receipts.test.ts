@@ -104,7 +104,13 @@ describe('each platform has its kinds of replies', () => {
 
   test.each<[provider: string, object: string, kind: string, parent?: string, failure?: string]>([
     ['github', 'pull_request', 'pull_request_review_comment', '12'],
-    ['github', 'pull_request', 'pull_request_review_comment', undefined, invalid],
+    [
+      'github',
+      'pull_request',
+      'pull_request_review_comment',
+      undefined,
+      'the first comment of the thread as parent_id',
+    ],
     ['github', 'pull_request', 'pull_request_review', '12', 'pull_request_review without parent_id'],
     ['github', 'issue', 'pull_request_review', undefined, invalid],
     ['gitee', 'pull_request', 'document_reply', '12', invalid],
