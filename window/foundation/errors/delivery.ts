@@ -27,8 +27,8 @@ export const deliveryErrors = {
   execution_outcome_unknown: '原对话投递结果需要核查',
   lease_invalid: '这项投递任务已失效，服务会重新安排。',
   lease_expired_or_revoked: '这项投递任务已过期或被收回，服务会重新安排。',
-  original_session_not_found: '找不到原对话，它可能已删除。请在新的对话中重新关联产物。',
-  original_session_ambiguous: '有多个对话与来源相符，无法确定送往哪一个。请重新关联产物。',
+  original_session_not_found: '找不到原对话，它可能已删除或归档，反馈无法送达。',
+  original_session_ambiguous: '有多个对话与来源相符，无法确定送往哪一个。',
   original_session_unavailable: '暂时无法打开原对话。请确认 Agent 正在运行。',
 
   pause_before_resolving: '接收进程正在使用这份记录。请在首页停止接收，等停止后再确认。',

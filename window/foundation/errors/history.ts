@@ -33,8 +33,8 @@ export const historyErrors = {
 
   artifact_binding_upgrade_required: '当前服务还不支持关联产物。请更新服务后重试。',
   artifact_binding_response_mismatch: '服务返回的关联与请求不符，未作更改。请重试。',
-  artifact_binding_conflict: '这个产物已关联到另一个对话。请先解除原关联。',
-  artifact_binding_disabled: '这个产物的关联已停用。请在原对话中重新关联。',
+  artifact_binding_conflict: '这个产物最先由另一个对话关联，不能再关联到这里。',
+  artifact_binding_disabled: '这个产物的关联已解除，不能在这台电脑上再次关联。',
   artifact_binding_mismatch: '这个产物的关联与当前对话不符。请在原对话中操作。',
   artifact_storage_unavailable: '暂时无法读取本机的产物关联。请重新打开 Tavirn。',
   artifact_storage_corrupt: '本机的一些产物关联无法读取。',
@@ -45,7 +45,7 @@ export const historyErrors = {
   artifact_tenant_mismatch: '这个产物现在属于另一个企业或工作区。请用创建它的账号操作。',
 
   invalid_relationship_request: '关联查询或操作参数无效，请刷新后重试。',
-  relationship_deleted: '这条关联已删除。请在原对话中重新关联产物。',
+  relationship_deleted: '这个产物的关联已解除，不能在这台电脑上再次关联。',
   relationship_cleanup_pending: '关联已删除，服务路由正在等待清理。',
   relationship_deletion_pending: '新反馈已阻止投递，关联清理尚未完成，请稍后重试。',
   relationship_entry_not_found: '这条时间线记录已不可用。',

@@ -65,6 +65,6 @@ export const openClawErrors = {
   openclaw_session_list_too_large: 'OpenClaw 的对话太多，无法找到原对话。请归档不用的对话。',
   openclaw_session_list_incomplete: 'OpenClaw 只返回了部分对话。请稍后重试。',
   openclaw_session_owner_unknown: '无法确认原对话属于哪个 Agent。请在 OpenClaw 中打开该对话后重试。',
-  openclaw_session_owner_mismatch: '原对话已属于另一个 Agent。请在该对话中重新关联产物。',
+  openclaw_session_owner_mismatch: '原对话已属于另一个 Agent，反馈无法送达。',
   current_openclaw_identity_unavailable: '无法确认当前的 OpenClaw 对话。请重新打开对话后重试。',
 };
