@@ -7,7 +7,7 @@ export function refusalReason(action: 'bind' | 'disable', code: string): string 
         : 'this conversation has no link to this artifact on this computer, so there is nothing to end';
     case 'artifact_binding_disabled':
     case 'relationship_deleted':
-      return 'this artifact was unlinked for good: no conversation on this computer can link it again';
+      return 'this artifact was unlinked for good: no conversation on this computer can link it any more';
     default:
       return undefined;
   }
