@@ -121,9 +121,10 @@ test.each(['empty files', 'nothing'])(
     process.kill(-Number(readFileSync(`${folder}/pid`, 'utf8')), 'SIGKILL');
     if (left === 'nothing') rmSync(folder, { recursive: true });
     else writeFileSync(`${folder}/pid`, '');
-    launch();
+    const { lines } = launch();
     await outcome(1).toMatchObject({ action: 'uncertain', error: 'execution_outcome_unknown' });
     expect(runs()).toHaveLength(1);
+    await expect.poll(() => lines).toContainEqual(expect.objectContaining({ status: 'unconfirmed' }));
   },
 );
 

@@ -11,7 +11,7 @@ import { createBatches } from '../delivery/batches.js';
 import { createDeliveries } from '../delivery/deliveries.js';
 import { createDelivery } from '../delivery/delivery.js';
 import { createIntake, type Incoming } from '../delivery/intake.js';
-import { callOffBinding, reconsider, resolveTask } from '../delivery/settlements.js';
+import { callOffBinding, createDoubts, reconsider, resolveTask } from '../delivery/settlements.js';
 import { openDesktopChannel } from '../desktop/channel.js';
 import { tellFault } from '../desktop/faults.js';
 import { say } from '../desktop/status-lines.js';
@@ -84,9 +84,14 @@ function startReceiver(assignment: Assignment) {
   deliveries.look();
   const inbox = watchInbox({ file: inboxFile(assignment), ledger, take, timers, now });
   const free = () => reconsider(ledger, assignment).then(deliveries.look);
+  const tellDoubts = createDoubts({ ledger, say });
+  let draining = false;
   timers.setInterval(() => {
     inbox.check();
-    void free().catch((error: unknown) => tellFault('settlements', error));
+    // Whoever quits or has lost their display hears of it after the next start.
+    void free()
+      .then(() => draining || tellDoubts())
+      .catch((error: unknown) => tellFault('settlements', error));
   }, 10_000);
   whenWoken(() => {
     service.wake();
@@ -103,6 +108,7 @@ function startReceiver(assignment: Assignment) {
     },
 
     async drain(): Promise<void> {
+      draining = true;
       inbox.stop();
       service.pulls.stop();
       reviews?.road.intake.stop();

@@ -2,6 +2,7 @@ import { Failure } from '../../app/lib/contracts/failure.js';
 import { readHidden } from '../../app/lib/host/events/history-view.js';
 import { historyName } from '../../app/lib/host/events/journal-files.js';
 import type { Assignment } from '../configuration.js';
+import type { Say } from '../desktop/status-lines.js';
 import type { Ledger } from '../store/ledger.js';
 import type { Task } from '../store/records.js';
 import { readReceipt } from './replies.js';
@@ -34,4 +35,27 @@ export async function reconsider(ledger: Ledger, { statePath, partition }: Assig
     if (readReceipt(statePath, id)?.complete) ledger.close(id, { action: 'ack', error: '' });
     else if (ledger.unsettled(id).every(isHidden)) ledger.forget(id);
   }
+}
+
+/** The desktop has told the user already, when the agent asked for the permission. */
+const isAboutPermission = ({ result }: Task) =>
+  result?.permission_tools !== undefined || result?.error === 'runtime_waiting_user';
+
+/**
+ * Has the desktop tell the user, once, that outcomes wait for them. What broke off together is found one by one, so a
+ * look that finds more leaves it to the next.
+ */
+export function createDoubts({ ledger, say }: { ledger: Ledger; say: Say }): () => void {
+  let found = 0;
+  return () => {
+    const untold = ledger.openBatches().filter(({ state, wait_reason }) => state === 'uncertain' && !wait_reason);
+    const hasMore = untold.length > found;
+    found = untold.length;
+    if (hasMore || found === 0) return;
+    const ids = untold.map(({ id }) => id);
+    const isNews = ids.some((id) => !ledger.unsettled(id).some(isAboutPermission));
+    ledger.told(ids);
+    found = 0;
+    if (isNews) say({ module: 'delivery', status: 'unconfirmed' });
+  };
 }

@@ -216,6 +216,12 @@ export function createLedger({ db, now, changed }: Dependencies) {
       });
     },
 
+    /** The user hears that these wait for them. */
+    told(batches: readonly string[]): void {
+      const tell = `UPDATE batch SET wait_reason = 'user_told' WHERE id IN (SELECT value FROM json_each(?))`;
+      change(() => void sql(tell).run(JSON.stringify(batches)));
+    },
+
     /** Nobody can see its tasks any more, so nobody will say what became of them. */
     forget: (batch: string) => change(() => setState(batch, 'closed')),
 

@@ -22,6 +22,7 @@ export interface Batch {
    * back what else comes for its artifact.
    */
   state: 'queued' | 'starting' | 'running' | 'uncertain' | 'closed';
+  /** An `uncertain` one waits for the user: not empty once they have been told. */
   wait_reason: string;
   /** Milliseconds. */
   first_at: number;

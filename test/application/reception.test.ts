@@ -37,10 +37,14 @@ test('receiving needs an agent, and then goes on from one start of the applicati
     say({ module: 'service', status: 'healthy', stage: complete ? 'receive' : 'request' });
     say({ module: 'push', status: 'connected' });
     say({ module: 'native-approval', runtime: 'codex', status: 'waiting', batch_id: 'a'.repeat(64) });
+    say({ module: 'delivery', status: 'unconfirmed' });
   `);
   held.release();
   await expect.poll(() => second.tray?.tooltip).toBe('Tavirn · Receiving events');
-  expect(second.done.notices).toMatchObject([{ title: 'Codex Awaiting authorization' }]);
+  expect(second.done.notices).toMatchObject([
+    { title: 'Codex Awaiting authorization' },
+    { title: 'Delivery needs verification' },
+  ]);
   const [account] = readdirSync(join(second.dataFolder, 'spaces'));
   const configuration = readFileSync(join(second.dataFolder, 'spaces', account!, 'bridge.json'), 'utf8');
   expect(configuration).not.toContain((await readStoredProfile(second)).key);

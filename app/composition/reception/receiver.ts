@@ -1,7 +1,7 @@
 import { syncArtifactBindings } from '../../lib/application/artifacts/binding-sync.js';
 import { publishReviewChanges } from '../../lib/application/coordination/change-notifications.js';
+import { createDeliveryNotices } from '../../lib/application/reception/receiver/delivery-notices.js';
 import { createExecutionAdmin } from '../../lib/application/reception/receiver/execution-admin.js';
-import { createPermissionNotices } from '../../lib/application/reception/receiver/permission-notices.js';
 import { createReceiverConfiguration } from '../../lib/application/reception/receiver/receiver-configuration.js';
 import type { ReceiverDependencies } from '../../lib/application/reception/receiver/receiver-state.js';
 import { createReceiverService, type Receiver } from '../../lib/application/reception/receiver/receiver.js';
@@ -112,7 +112,7 @@ export function composeReceiver(needs: OwnNeeds) {
     },
     reviewsChanged: (status) => publishReviewChanges(publish, status),
     log,
-    approval: createPermissionNotices({
+    notices: createDeliveryNotices({
       notices: ground.shell.notices,
       nativeText: (text) => desktop.nativeText(text),
       showWindow: () => desktop.showWindow(),

@@ -10,7 +10,7 @@ import type { ReceivingAgents } from '../../../domain/runtimes/receiving-agents.
 import type { DeviceRouteIdentity } from '../../../host/account/device-route-store.js';
 import type { BridgeHandle, ReceiverProcessHost } from '../../../host/reception/receiver-process.js';
 import type { ReviewStatus } from '../../coordination/change-notifications.js';
-import type { PermissionRequest } from './permission-notices.js';
+import type { DeliveryNotices } from './delivery-notices.js';
 
 export interface ReceiverDependencies {
   account: Pick<AccountService, 'profile' | 'epoch' | 'clearing' | 'error'>;
@@ -58,7 +58,7 @@ export interface ReceiverDependencies {
   publishHistoryPreview(bridge: BridgeHandle): void;
   reviewsChanged(status: ReviewStatus): void;
   log: Log;
-  approval(request: PermissionRequest): void;
+  notices: DeliveryNotices;
   signalReception: {
     reserveBridge(): Promise<unknown>;
     releaseBridge(): void;

@@ -126,7 +126,7 @@ function scene({ profile = {}, program = obedient }: { profile?: Partial<Profile
     async log(_module, message) {
       logged.push(message);
     },
-    approval: ({ name, status }) => void calls.push(`${name} ${status}`),
+    notices: { permission: ({ name, status }) => void calls.push(`${name} ${status}`), doubt: noteNow('doubt') },
     signalReception: {
       reserveBridge: note('reserve push'),
       releaseBridge: noteNow('release push'),
@@ -440,6 +440,7 @@ test('what the Bridge reports on the side reaches whom it concerns', async () =>
     { ...asks, runtime: 'hermes', batch_id: 'b'.repeat(64) },
     { module: 'delivery', status: 'fail', error: 'reply_outcome_unknown' },
     { module: 'delivery', status: 'done' },
+    { module: 'delivery', status: 'unconfirmed' },
     { module: 'history', status: 'changed' },
   );
   const side = calls().filter((call) => call !== 'collect');
@@ -449,6 +450,7 @@ test('what the Bridge reports on the side reaches whom it concerns', async () =>
     'reviews',
 
     'Claude Code review',
+    'doubt',
     'capture',
     'history',
   ]);

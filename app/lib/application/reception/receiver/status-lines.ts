@@ -58,7 +58,7 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
     if (!hasHooks || !isHex(batch_id, 64) || announced.has(batch_id)) return;
     announced.add(batch_id);
     if (announced.size > mostAnnounced) announced.delete(announced.values().next().value!);
-    deps.approval({ name, runtime, status });
+    deps.notices.permission({ name, runtime, status });
   }
 
   function pushChanged(run: Run, record: ReceiverRecord) {
@@ -173,6 +173,7 @@ export function createStatusLines(core: ReceiverCore, pauseAfterFailure: PauseAf
     }
     if (module === 'history' && status === 'changed') return historyChanged(run);
     if (module === 'native-approval') return announceApproval(run, record);
+    if (module === 'delivery' && status === 'unconfirmed') return deps.notices.doubt();
     if (module === 'delivery') {
       const text = deliveryTexts.get(status);
       // Its reason stands in "error", but most wait only for their turn.
