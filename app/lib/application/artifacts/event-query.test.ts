@@ -1,8 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { githubComment, hex, mail } from '../../../../test/support/signals.js';
+import { testBinding } from '../../../../test/support/store/bindings.js';
 import { device, eventId, eventRecord } from '../../../../test/support/store/records.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import type { EventDetail, EventList } from '../../contracts/artifacts/event-views.js';
+import { replaceArtifactBinding, saveArtifactBinding } from '../../repositories/artifacts/artifact-store.js';
 import { eventsRepository } from '../../repositories/events/events-sqlite.js';
 import { captureCollaborationSignals, captureGithubSignals } from '../../repositories/reception/signal-inbox.js';
 import { queryEventsEndpoint } from './event-query.js';
@@ -49,6 +51,24 @@ test('pages of events and saved signals join to the whole list', async () => {
   }
   expect(joined).toEqual(whole.items.map(({ id }) => id));
   expect(await ask('?include_saved=true')).toMatchObject({ total: 5 });
+});
+
+test('a comment whose link was lost says so until the artifact is linked again', async () => {
+  const former = { ...testBinding(1), device_id: 'former' };
+  saveArtifactBinding(statePath, former);
+  const { id } = former.origin;
+  captureGithubSignals(signals, [githubComment(1), githubComment(2, { former_binding_id: id })]);
+  const failed = [{ status: 'failed', last_error: 'artifact_local_binding_missing' }];
+  const [lost, before] = (await list()).items;
+  expect([lost, before]).toMatchObject([{ targets: failed }, { targets: [] }]);
+  expect((await read(lost!.id)).targets).toMatchObject(failed);
+  for (const [name, value] of Object.entries({ status: 'failed', target: 'openclaw' })) {
+    expect(await list({ [name]: value })).toMatchObject({ total: 1, items: [{ id: lost!.id }] });
+  }
+
+  replaceArtifactBinding(statePath, { ...testBinding(1), origin: { ...former.origin, id: hex(9) } }, former);
+  expect((await read(lost!.id)).targets).toEqual([]);
+  expect(await list({ status: 'failed' })).toMatchObject({ total: 0 });
 });
 
 test('a cursor fits only the list it came from', async () => {

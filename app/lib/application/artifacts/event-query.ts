@@ -4,6 +4,7 @@ import { publicEvent, publicSignalEvent, savedSignalID } from '../../domain/even
 import { domainEventPresentation } from '../../domain/events/generated-copy.js';
 import { compareIds } from '../../domain/events/id-order.js';
 import { hash } from '../../domain/facts.js';
+import { formerBindingIDs } from '../../repositories/artifacts/artifact-store.js';
 import { eventsRepository } from '../../repositories/events/events-sqlite.js';
 import { readSignalEvent } from '../../repositories/reception/signal-inbox.js';
 import { readSignalEvents } from '../../repositories/reception/signal-pages.js';
@@ -67,7 +68,7 @@ function readEvent(statePath: string, device: string, id: string, signalFile = '
   if (stored === null) {
     const saved = readSignalEvent(signalFile, signal!);
     if (!saved) throw new Failure('event_not_found');
-    return detailOf(publicSignalEvent(saved));
+    return detailOf(publicSignalEvent(saved, lostLinksOf(statePath, device)));
   }
   const { event, related } = eventsRepository.detail(statePath, device, stored);
   return detailOf({
@@ -76,6 +77,8 @@ function readEvent(statePath: string, device: string, id: string, signalFile = '
     batch_items: related.flatMap((other) => domainEventPresentation(other).event_items ?? []),
   });
 }
+
+const lostLinksOf = (statePath: string, device: string) => [...formerBindingIDs(statePath, device).values()];
 
 const detailOf = (event: EventRow): EventDetail => ({ event, targets: event.targets, text: event.text });
 
@@ -97,13 +100,15 @@ async function listEvents(
   const binding = hash(signalFile === undefined ? scope : [...scope, 'saved-events']);
   const cursor = query.cursor ? readCursor(query.cursor, binding) : null;
   const { q, platform, target, status } = query;
-  const page = { limit, cursor, q, platform, target, status, fromMs, untilMs };
+  const lostLinks = signalFile === undefined ? [] : lostLinksOf(statePath, device);
+  const page = { limit, cursor, q, platform, target, status, fromMs, untilMs, lostLinks };
 
   const events = await eventsRepository.page(statePath, device, page);
   const signals = await readSignalEvents(signalFile ?? '', page, (read) =>
     eventsRepository.withAliases(statePath, device, read),
   );
-  const found: EventRow[] = [...events.rows.map(publicEvent), ...signals.rows.map(publicSignalEvent)];
+  const saved = signals.rows.map((signal) => publicSignalEvent(signal, lostLinks));
+  const found: EventRow[] = [...events.rows.map(publicEvent), ...saved];
   found.sort((a, b) => timeOf(b) - timeOf(a) || compareIds(a.id, b.id));
   const items = found.slice(0, limit);
   const last = items.at(-1);

@@ -14,6 +14,8 @@ export interface SignalRecord {
   received_at: number;
   /** The verified binding of its artifact on this device, if there was one when it came. */
   local_binding_id?: string;
+  /** In its place that of an earlier identity of this computer, under which feedback reached nobody any more. */
+  former_binding_id?: string;
   /** The user has cleared the history since. */
   hidden?: true;
   [field: string]: any;

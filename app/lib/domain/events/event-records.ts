@@ -38,8 +38,11 @@ export const savedSignalID = (event: string): string | null =>
 
 type Shown = Partial<SavedSignal>;
 
-/** A saved signal as the window reads it. */
-export function publicSignalEvent(signal: SignalRecord): SavedSignal {
+const reachedNobody = { target_status: 'failed', target_error: 'artifact_local_binding_missing' } as const;
+
+/** A saved signal as the window reads it. Feedback for a link that is lost says so until there is a new one. */
+export function publicSignalEvent(saved: SignalRecord, lostLinks: readonly string[] = []): SavedSignal {
+  const signal = lostLinks.includes(saved.former_binding_id ?? '') ? { ...saved, ...reachedNobody } : saved;
   const { id, provider, event, received_at, target_updated_at, target_status } = signal;
   const link = safeURL(signal.url);
   return {

@@ -61,6 +61,26 @@ export function verifiedBindingIDs(
 /* Whoever looks for unfinished work does so all day, and mostly nothing has changed. */
 const rememberedBindings = createFileMemory<Row[]>();
 const rememberedRequests = createFileMemory<ArtifactDeletion[]>();
+const rememberedFormer = createFileMemory<Map<unknown, string>>();
+
+/**
+ * What earlier identities of this computer have linked, by external id. Feedback on it reaches nobody until the same
+ * conversation links it again. Whoever asks can do without an answer.
+ */
+export function formerBindingIDs(statePath: string, device: string): ReadonlyMap<unknown, string> {
+  const former = `SELECT object_key, binding_id FROM artifact_bindings
+    WHERE device_id <> ? AND status NOT IN ('disabling', 'disabled')`;
+  try {
+    return rememberedFormer([artifactDatabaseFile(statePath)], device, () =>
+      artifactDatabase(statePath, (db) => {
+        const rows = statement<[string], Row>(db, former).all(device);
+        return new Map(rows.map(({ object_key, binding_id }) => [object_key, binding_id]));
+      }),
+    );
+  } catch {
+    return new Map();
+  }
+}
 
 /** Those that may still route feedback; on request only one platform's, or those that the service hasn't settled yet. */
 export function listArtifactBindings(

@@ -18,6 +18,8 @@ export interface SignalQuery {
   /** Unix milliseconds. */
   fromMs?: number | null;
   untilMs?: number | null;
+  /** Former links without a new one: feedback for them has failed. */
+  lostLinks?: readonly string[];
 }
 
 interface SignalPage {
@@ -112,8 +114,12 @@ function readPage(db: Database, query: SignalQuery, signals: readonly number[]):
   };
 
   if (platform) where('source_connection.provider = ?', platform);
-  if (target) where(target === 'openclaw' ? `json_extract(payload, '$.target_status') IS NOT NULL` : '0');
-  if (status) where(`json_extract(payload, '$.target_status') = ?`, status);
+  const outcome = `CASE WHEN json_extract(payload, '$.former_binding_id') IN (SELECT value FROM json_each(?))
+    THEN 'failed' ELSE json_extract(payload, '$.target_status') END`;
+  const lost = JSON.stringify(query.lostLinks ?? []);
+  if (target === 'openclaw') where(`${outcome} IS NOT NULL`, lost);
+  else if (target) where('0');
+  if (status) where(`${outcome} = ?`, lost, status);
   if (typeof query.fromMs === 'number') where('received_at >= ?', query.fromMs / 1000);
   if (typeof query.untilMs === 'number') where('received_at < ?', query.untilMs / 1000);
   if (q) {

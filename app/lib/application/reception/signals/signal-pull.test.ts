@@ -1,12 +1,22 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { githubComment, hex, mail, mark, pixel, share, websiteUpdate } from '../../../../../test/support/signals.js';
+import {
+  documentComment,
+  githubComment,
+  hex,
+  mail,
+  mark,
+  pixel,
+  share,
+  websiteUpdate,
+} from '../../../../../test/support/signals.js';
 import { bindingName, testBinding } from '../../../../../test/support/store/bindings.js';
 import { temporaryFolder } from '../../../../../test/support/temporary.js';
 import type { AccountContext } from '../../../contracts/account.js';
 import type { ProfileView } from '../../../contracts/profile.js';
 import type { SignalCapabilities } from '../../../contracts/reception/signals.js';
+import { artifactIdentity } from '../../../domain/artifacts/artifact-identity.js';
 import { saveArtifactBinding } from '../../../repositories/artifacts/artifact-store.js';
 import { clearSignalHistory, readSignalEvent } from '../../../repositories/reception/signal-inbox.js';
 import { createSignalPull } from './signal-pull.js';
@@ -80,6 +90,33 @@ test('a comment is linked with the binding of its artifact, whatever else came w
   await pull('github');
   const links = [1, 2].map((id) => readSignalEvent(inbox, hex(id))!.local_binding_id);
   expect(links).toEqual([undefined, bindingName(41)]);
+});
+
+test('feedback on what an earlier identity of this computer has linked names that link', async () => {
+  const former = testBinding(41);
+  const documents = {
+    ...testBinding(42),
+    object: { ...former.object, ...artifactIdentity('feishu', 'docx', 'token') },
+  };
+  for (const binding of [former, documents]) saveArtifactBinding(join(folder, 'state'), binding);
+  const { object } = former;
+  const said = (event: string, body: string, change = {}) => {
+    const github_message = JSON.stringify({ type: 'github_pr_event', event_type: event, body });
+    return { event, object, github_message, ...change };
+  };
+  answers[github] = {
+    items: [
+      githubComment(1, said('issue_comment', 'Shorter, please')),
+      githubComment(2, said('issue_comment', 'Shorter, please', { action: 'deleted' })),
+      githubComment(3, said('pull_request_review', '')),
+      githubComment(4, said('pull_request', 'A plan', { topic: 'pull_request' })),
+    ],
+  };
+  answers[collaboration] = { items: [documentComment(5)] };
+  await pull('github');
+  await pull('collaboration');
+  const links = [1, 2, 3, 4, 5].map((id) => readSignalEvent(inbox, hex(id))!.former_binding_id);
+  expect(links).toEqual([bindingName(41), undefined, undefined, undefined, bindingName(42)]);
 });
 
 test('unreadable bindings cost the binding, never the signal', async () => {

@@ -5,9 +5,10 @@ import { Failure } from '../../../contracts/failure.js';
 import type { Log } from '../../../contracts/log.js';
 import type { ProfileView } from '../../../contracts/profile.js';
 import type { ReceptionJob, SignalCapabilities, SignalRecord } from '../../../contracts/reception/signals.js';
+import { eventPresentation } from '../../../domain/events/event-presentation.js';
 import { pluginError } from '../../../domain/openclaw/plugin-errors.js';
 import { isAttachmentID, isSignalID } from '../../../domain/reception/signal-rules.js';
-import { verifiedBindingIDs } from '../../../repositories/artifacts/artifact-store.js';
+import { formerBindingIDs, verifiedBindingIDs } from '../../../repositories/artifacts/artifact-store.js';
 import {
   captureCollaborationSignals,
   captureGithubSignals,
@@ -56,6 +57,15 @@ export function createSignalPull(deps: Dependencies) {
     publish('usage.changed');
   }
 
+  /** Names the link for which feedback came too late. */
+  function withFormerLinks(owner: ProfileView, items: readonly SignalRecord[]): SignalRecord[] {
+    const former = formerBindingIDs(deps.statePath(owner), owner.deviceId);
+    return items.map((item) => {
+      const former_binding_id = former.get(item?.object?.externalId ?? item?.external_id);
+      return former_binding_id && isForAgent(item) ? { ...item, former_binding_id } : item;
+    });
+  }
+
   async function pullGithub({ owner, inbox, capabilities, send, assertLive }: Pull): Promise<boolean> {
     if (!capabilities.github) return false;
     const items = listOf(
@@ -71,7 +81,8 @@ export function createSignalPull(deps: Dependencies) {
       await log('events', '产物关联核对失败，已保留本地记录', { error: pluginError(error) });
       assertLive();
     }
-    added(captureGithubSignals(inbox, items, ({ object }) => bindings.get(object.externalId) ?? ''));
+    const signals = withFormerLinks(owner, items);
+    added(captureGithubSignals(inbox, signals, ({ object }) => bindings.get(object.externalId) ?? ''));
     await send('/api/v1/github-signals/received', { ids: idsOf(items) });
     return items.length === pageLength;
   }
@@ -89,7 +100,7 @@ export function createSignalPull(deps: Dependencies) {
   }
 
   async function pullCollaboration(pull: Pull): Promise<boolean> {
-    const { inbox, send, assertLive } = pull;
+    const { owner, inbox, send, assertLive } = pull;
     const { collaboration, browserMark, workspace, batch, markLocalImages } = pull.capabilities;
     if (!collaboration && !browserMark && !workspace && !batch) return false;
     const flags = [browserMark && 'browser_mark=1', workspace && 'workspace=1', batch && 'batch2=1'].filter(Boolean);
@@ -104,7 +115,7 @@ export function createSignalPull(deps: Dependencies) {
       if (!isMarkWithPicture(item) || (await fetchScreenshot(pull, item, screenshots))) ready.push(item);
     }
     assertLive();
-    added(captureCollaborationSignals(inbox, ready, screenshots.found));
+    added(captureCollaborationSignals(inbox, withFormerLinks(owner, ready), screenshots.found));
 
     const hasPicture = (item: SignalRecord) => isMarkWithPicture(item) && !screenshots.deleted.has(item.id);
     // The picture of a mark that the user has cleared is never kept, and needn't be.
@@ -187,3 +198,9 @@ const idsOf = (items: readonly SignalRecord[]) => items.map(({ id }) => id);
 const hasMore = (answer: Page, items: readonly unknown[]) => answer?.hasMore === true || items.length === pageLength;
 /** Nothing about the item has been checked yet. */
 const isMarkWithPicture = (item: SignalRecord | null) => item?.provider === 'browser' && Boolean(item.attachment_id);
+
+/** Not what was taken back, and no approval without a word. */
+function isForAgent({ provider, topic, action, github_message }: SignalRecord): boolean {
+  if (topic !== 'comment' || action === 'deleted' || action === 'dismissed') return false;
+  return provider !== 'github' || Boolean(eventPresentation({ message: github_message }).text);
+}
