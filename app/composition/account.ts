@@ -41,6 +41,7 @@ interface Dependencies {
     trigger(job: string): Promise<void>;
   };
   desktop: {
+    started(): Promise<unknown>;
     updateTray(): void;
     showWindow(): void;
     relaunch(): void;
@@ -85,6 +86,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     storage,
     reception,
     coordination,
+    desktop,
     ...later({ account: () => account, officialLogin: () => officialLogin, routes: () => routes }),
     send: (endpoint, data) => authenticatedRequest(account.profile, endpoint, data, untilQuit('changes')),
     changed,
@@ -116,6 +118,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
     },
   });
   const { session } = account;
+  shell.keyring?.changed((change) => void account.keyringChanged(change).catch(() => {}));
 
   const loginChecking = () => Boolean(account.profile) && !account.error && !session.checked;
   async function loginChecked() {

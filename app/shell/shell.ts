@@ -1,3 +1,5 @@
+import type { KeyringChange } from '../lib/contracts/account.js';
+
 /**
  * The one seam between the application and the desktop it runs on. The composition root receives a Shell as its
  * argument: the real one, or a scripted one that drives the whole application in a test.
@@ -18,6 +20,8 @@ export interface Shell {
   /** In the user's browser. */
   openAddress(address: string): Promise<void>;
   vault: Vault;
+  /** Linux only: there it is a program of its own, which may come later than the application. */
+  keyring?: { changed(listener: (change: KeyringChange) => void): Off };
   power: { resumed(listener: () => void): Off };
   fetch: typeof globalThis.fetch;
   updater(kind: 'platform' | 'appimage'): ShellUpdater;

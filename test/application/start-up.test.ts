@@ -146,6 +146,19 @@ test('without its keyring the application says so, and goes on once it is back',
   expect(await application.status()).toMatchObject({ connected: true, credentialError: '' });
 });
 
+test('a keyring that comes later than the application brings the account back, and receiving with it', async () => {
+  const start = await signedIn();
+  await changeStoredProfile(start, { onboardingComplete: true });
+  start.vault.unlocked = false;
+  const application = await startApplication(start);
+  expect(await application.status()).toMatchObject({ connected: false });
+  start.vault.unlocked = true;
+  application.raise.keyringChanged('started');
+  // As far as it gets without an agent.
+  const receiving = { connected: true, receivingRetry: { error: 'available_agent_required' } };
+  await expect.poll(application.status).toMatchObject(receiving);
+});
+
 test('a relaunch for the keyring drains, starts the application again and ends', async () => {
   const start = await signedIn();
   start.vault.unlocked = false;

@@ -71,6 +71,7 @@ export function accountCore({
       assertRecoverable: () => {},
       storageBlocked: () => state.storageBlocked,
       quitting: () => state.quitting,
+      started: async () => {},
       cancelAuthorization: note('cancel authorization'),
       startAuthorization: note('start scheduler'),
       connecting: () => {},

@@ -79,6 +79,10 @@ const power = serve(
 const menu = (method, parameters) =>
   call(item, '/StatusNotifierItem/Menu', 'com.canonical.dbusmenu', method, parameters);
 
+const collection = '/org/freedesktop/secrets/collection/login';
+const askKeyring = (face, method, parameters) =>
+  call('org.freedesktop.secrets', '/org/freedesktop/secrets', face, method, parameters);
+
 const commands = {
   setTray(there) {
     if (there && !tray) tray = own('org.kde.StatusNotifierWatcher');
@@ -107,10 +111,14 @@ const commands = {
       'SettingChanged',
       new GLib.Variant('(ssv)', ['org.freedesktop.appearance', 'color-scheme', new GLib.Variant('u', dark ? 1 : 2)]),
     ),
-  lockKeyring() {
-    const [name, path] = ['org.freedesktop.secrets', '/org/freedesktop/secrets'];
-    const all = new GLib.Variant('(ao)', [[`${path}/collection/login`]]);
-    call(name, path, 'org.freedesktop.Secret.Service', 'Lock', all);
+  lockKeyring: () => askKeyring('org.freedesktop.Secret.Service', 'Lock', new GLib.Variant('(ao)', [[collection]])),
+  /** As the user does with the password that the private desktop has given it. */
+  unlockKeyring() {
+    const plain = new GLib.Variant('(sv)', ['plain', new GLib.Variant('s', '')]);
+    const [, session] = askKeyring('org.freedesktop.Secret.Service', 'OpenSession', plain);
+    const password = [session, [], new TextEncoder().encode('\n'), 'text/plain'];
+    const unlocking = new GLib.Variant('(o(oayays))', [collection, password]);
+    askKeyring('org.gnome.keyring.InternalUnsupportedGuiltRiddenInterface', 'UnlockWithMasterPassword', unlocking);
   },
   /** Of what is really on the screen, where the mouse points. */
   readColor() {

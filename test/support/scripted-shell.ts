@@ -1,5 +1,6 @@
 import { createTavirn } from '../../app/shell/page-side/tavirn.js';
 import { decode, encode } from '../../app/shell/page-side/codec.js';
+import type { KeyringChange } from '../../app/lib/contracts/account.js';
 import { codeOf, Failure } from '../../app/lib/contracts/failure.js';
 import { createAppEvents } from '../../app/shell/platform/app-events.js';
 import type {
@@ -46,6 +47,7 @@ export function createScriptedShell(options: ScriptedShellOptions) {
   const windows: ScriptedWindow[] = [];
   const trays: ScriptedTray[] = [];
   const resumed = listeners<[]>();
+  const keyringChanged = listeners<[KeyringChange]>();
   const vault = options.vault ?? testVault();
   const updaters: ScriptedUpdater[] = [];
   /** What the application did to the desktop. */
@@ -126,7 +128,8 @@ export function createScriptedShell(options: ScriptedShellOptions) {
       return updater;
     },
   };
-  if (macOS) {
+  if (!macOS) shell.keyring = { changed: keyringChanged.add };
+  else {
     shell.dock = {
       setIcon: (file) => void (done.dockIcon = file),
       show: async () => void (done.dockVisible = true),
@@ -148,6 +151,7 @@ export function createScriptedShell(options: ScriptedShellOptions) {
       windowFocused: () => events.raise('windowFocused'),
       addressOpened: (address: string) => events.held((event) => events.raise('addressOpened', address, event)),
       resumed: () => resumed.run(),
+      keyringChanged: (change: KeyringChange) => keyringChanged.run(change),
     },
     get window() {
       const window = windows.at(-1);

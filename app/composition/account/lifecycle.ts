@@ -28,6 +28,7 @@ interface Dependencies {
   storage: { readonly blocked: boolean };
   reception: { stop(remember: boolean): Promise<unknown> };
   coordination: { lifecycle: OperationLifecycle & { resumeWork(): void } };
+  desktop: { started(): Promise<unknown> };
   account: Pick<AccountService, 'profile' | 'clearing'>;
   officialLogin: OfficialAuthorization;
   routes: { reset(): void; ensure(capabilities: Capabilities, send: ServiceCall): Promise<unknown> };
@@ -57,6 +58,7 @@ export function createAccountLifecycle(deps: Dependencies) {
     },
     storageBlocked: () => storage.blocked,
     quitting: ground.leaving,
+    started: () => deps.desktop.started(),
     cancelAuthorization: () => officialLogin.cancel(),
     startAuthorization: () => coordination.lifecycle.resumeWork(),
     connecting() {

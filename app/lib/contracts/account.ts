@@ -23,6 +23,9 @@ export interface LoginSession {
   reject(error: unknown, owner: Owner): boolean;
 }
 
+/** What has become of the system's keyring. */
+export type KeyringChange = 'started' | 'unlocked';
+
 export interface AccountService {
   readonly profile: ProfileView | null;
   readonly epoch: number;
@@ -38,6 +41,8 @@ export interface AccountService {
   load(guard?: () => void): Promise<boolean>;
   forget(all?: boolean): Promise<unknown>;
   recover(input?: { action?: 'read' | 'restart' }): Promise<{ ready: boolean } | { restarting: true }>;
+  /** Makes up for a read that failed for want of the keyring. */
+  keyringChanged(change: KeyringChange): Promise<void>;
   update: UpdateProfile;
   drain(): Promise<void>;
   require(): ProfileView;

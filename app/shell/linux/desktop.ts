@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { KeyringChange } from '../../lib/contracts/account.js';
 import { Failure } from '../../lib/contracts/failure.js';
 import { createListeners } from '../listeners.js';
 import type { Dialogs, Held, Sender, Shell, ShellWindow } from '../shell.js';
@@ -35,6 +36,7 @@ const installation = 'sudo apt install gjs gir1.2-webkit2-4.1 gir1.2-dbusmenu-gl
 export function createLinuxDesktop(deps: Dependencies) {
   const handlers = new Map<string, (sender: Sender, ...args: any[]) => unknown>();
   const resumed = createListeners();
+  const keyringChanged = createListeners<[KeyringChange]>();
   const noticeClicks = new Map<number, () => void>();
   const reported = new Set<string>();
   let windows: LinuxWindow[] = [];
@@ -74,6 +76,8 @@ export function createLinuxDesktop(deps: Dependencies) {
         return deps.quitAsked();
       case 'resumed':
         return resumed.tell();
+      case 'keyring':
+        return keyringChanged.tell(event.change as KeyringChange);
       case 'notices':
         showsNotices = true;
         return;
@@ -112,7 +116,7 @@ export function createLinuxDesktop(deps: Dependencies) {
 
   const pieces: Pick<
     Shell,
-    'createWindow' | 'requests' | 'createTray' | 'dialogs' | 'clipboard' | 'notices' | 'power'
+    'createWindow' | 'requests' | 'createTray' | 'dialogs' | 'clipboard' | 'notices' | 'keyring' | 'power'
   > = {
     createWindow(options) {
       helper.start();
@@ -149,6 +153,7 @@ export function createLinuxDesktop(deps: Dependencies) {
         helper.tell('desktop', 'notify', { notice: noticed, title: notice.title, body: notice.body });
       },
     },
+    keyring: { changed: keyringChanged.add },
     power: { resumed: resumed.add },
   };
 

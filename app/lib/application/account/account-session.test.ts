@@ -242,6 +242,36 @@ describe('a profile that cannot be read', () => {
     await expect(account.recover({ action: 'other' as never })).rejects.toThrow('invalid_credential_recovery_action');
   });
 
+  test.runIf(process.platform === 'linux')(
+    'is read again for a keyring that starts or is unlocked, once each',
+    async () => {
+      const { account, vault, owner, events } = await locked();
+      const reads = () => events.filter((event) => event === 'reserve recover').length;
+      const asked = account.recover();
+      // This read may have started it.
+      await account.keyringChanged('started');
+      await asked;
+      expect(reads()).toBe(1);
+      await account.keyringChanged('started');
+      await account.keyringChanged('started');
+      expect([reads(), account.profile]).toEqual([2, null]);
+
+      vault.unlocked = true;
+      await Promise.all([account.keyringChanged('unlocked'), account.recover()]);
+      expect([reads(), account.profile]).toEqual([3, owner]);
+    },
+  );
+
+  test('is left alone when no keyring can help', async () => {
+    const { account, vault, root, events } = await locked();
+    vault.unlocked = true;
+    writeFileSync(join(root, 'service.json'), '{');
+    await account.recover();
+    const before = [...events];
+    await account.keyringChanged('unlocked');
+    expect(events).toEqual(before);
+  });
+
   test.each(['lost', 'invalid'])('can be removed when it is %s, and its account connects again', async (fault) => {
     const { account, vault, root, owner } = await locked();
     if (fault === 'lost') vault.loseKey();

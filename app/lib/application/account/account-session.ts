@@ -19,6 +19,8 @@ export interface AccountLifecycle {
   assertRecoverable(): void;
   storageBlocked(): boolean;
   quitting(): boolean;
+  /** Settles when the application has come up. */
+  started(): Promise<unknown>;
   cancelAuthorization(): void;
   startAuthorization(): void;
   /** Another login is about to be verified. */
@@ -97,6 +99,7 @@ export function createAccountService(deps: Dependencies): AccountService {
     load: loading.load,
     forget: signingOut.forget,
     recover: loading.recover,
+    keyringChanged: loading.keyringChanged,
     async update(change: ProfilePatch, guard?: () => void) {
       const { profile: owner, epoch } = held;
       await held.store.update(change, () => {

@@ -7,6 +7,10 @@ export function loginRejected(error: unknown): boolean {
   return error instanceof Failure && error.status === 401 && ['api_key_invalid', 'account_deleted'].includes(code);
 }
 
+/** Whether another keyring, or this one once it is open, may let the stored profile be read. */
+export const keyringMayHelp = (readError: string): boolean =>
+  ['linux_secret_store_unavailable', 'local_credentials_lost'].includes(readError);
+
 const passed = ['linux_secret_store_unavailable', 'unsupported_data_version', 'application_is_quitting'];
 
 /** What a user is told when the stored profile could not be read. */

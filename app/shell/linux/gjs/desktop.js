@@ -8,6 +8,7 @@ import { call, listen } from './bus.js';
 const notices = ['org.freedesktop.Notifications', '/org/freedesktop/Notifications', 'org.freedesktop.Notifications'];
 const login = ['org.freedesktop.login1', '/org/freedesktop/login1', 'org.freedesktop.login1.Manager'];
 const portal = ['org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop', 'org.freedesktop.portal.Settings'];
+const keyring = ['org.freedesktop.secrets', '/org/freedesktop/secrets', 'org.freedesktop.Secret.Service'];
 const appearance = 'org.freedesktop.appearance';
 
 /** What the application wants of the desktop around its window, and hears from it. */
@@ -15,6 +16,19 @@ export function createDesktop({ send, settings, session, system }) {
   if (system) {
     listen(system, login, 'PrepareForSleep', ([goingToSleep]) => {
       if (!goingToSleep) send({ event: 'resumed' });
+    });
+  }
+
+  if (session) {
+    const started = () => send({ event: 'keyring', change: 'started' });
+    Gio.bus_watch_name_on_connection(session, keyring[0], Gio.BusNameWatcherFlags.NONE, started, null);
+    listen(session, keyring, 'CollectionChanged', ([collection]) => {
+      const properties = [keyring[0], collection, 'org.freedesktop.DBus.Properties'];
+      const asked = new GLib.Variant('(ss)', ['org.freedesktop.Secret.Collection', 'Locked']);
+      call(session, properties, 'Get', asked).then(
+        ([locked]) => locked || send({ event: 'keyring', change: 'unlocked' }),
+        () => {},
+      );
     });
   }
 

@@ -1,13 +1,15 @@
+import type { KeyringChange } from '../../../contracts/account.js';
 import { Failure, systemCode } from '../../../contracts/failure.js';
 import type { ReservedOperation } from '../../../contracts/operations.js';
-import { credentialReadError } from '../../../domain/account/credential-errors.js';
+import { credentialReadError, keyringMayHelp } from '../../../domain/account/credential-errors.js';
 import type { Dependencies } from '../account-session.js';
 import { accountBusy, type HeldAccount } from './held-account.js';
 
-/** Reads the stored account, at the start and again when the user asks for it after a failure. */
+/** Reads the stored account at the start, and after a failure again: when the user asks for it, or the keyring comes. */
 export function createLoading(held: HeldAccount, deps: Dependencies) {
   const { files, lifecycle, presentation, log } = deps;
   let recovery: Promise<{ ready: boolean }> | null = null;
+  const followed = new Set<KeyringChange>();
 
   async function load(guard?: () => void): Promise<boolean> {
     const previous = held.profile;
@@ -73,9 +75,24 @@ export function createLoading(held: HeldAccount, deps: Dependencies) {
     }
   }
 
+  /**
+   * Some keyrings start locked, and a read gives up before their user has typed the password. So both changes bring
+   * another read, but only one each: any read may open a question.
+   */
+  async function keyringChanged(change: KeyringChange): Promise<void> {
+    // It may have been started by the very read that is under way.
+    if (change === 'started' && (recovery || !held.readError)) return;
+    await lifecycle.started();
+    await recovery;
+    if (!keyringMayHelp(held.readError) || followed.has(change)) return;
+    followed.add(change);
+    await recover();
+  }
+
   return {
     load,
     recover,
+    keyringChanged,
     get recovery() {
       return recovery;
     },
