@@ -3,6 +3,7 @@ import type { RequestHandlers } from '../window-bridge/registry.js';
 import { createAccountContexts } from '../lib/application/account/account-context.js';
 import { createAccountOverview } from '../lib/application/account/account-overview.js';
 import { createAccountService } from '../lib/application/account/account-session.js';
+import { createLoginRetries } from '../lib/application/account/login-retries.js';
 import { createPreferencesService, type PreferencesService } from '../lib/application/account/preferences.js';
 import { createAccountAvatar } from '../lib/clients/account/account-avatar.js';
 import { createDeviceStateClient } from '../lib/clients/account/device-state.js';
@@ -36,6 +37,7 @@ interface Dependencies {
   router: { api: ServiceCall; backgroundApi: ServiceCall };
   coordination: {
     lifecycle: OperationLifecycle & { resumeWork(): void };
+    canProbe(): boolean;
     currentStatus(): DesktopStatus;
     refresh(options?: { updates: boolean }): Promise<unknown>;
     trigger(job: string): Promise<void>;
@@ -80,6 +82,7 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   const changed = () => {
     desktop.updateTray();
     publish('authorization.changed');
+    loginRetries.changed();
   };
   const { lifecycle, follow } = createAccountLifecycle({
     ground,
@@ -120,6 +123,11 @@ export function composeAccounts({ ground, storage, reception, router, coordinati
   const { session } = account;
   shell.keyring?.changed((change) => void account.keyringChanged(change).catch(() => {}));
 
+  const loginRetries = createLoginRetries({
+    session,
+    allowed: () => coordination.canProbe() && !ground.leaving(),
+    accepted: () => void coordination.trigger('status'),
+  });
   const loginChecking = () => Boolean(account.profile) && !account.error && !session.checked;
   async function loginChecked() {
     if (loginChecking() && !hosted.maintenanceActive()) await session.ensure().catch(() => {});

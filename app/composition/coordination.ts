@@ -153,6 +153,7 @@ export function composeCoordination(needs: Dependencies) {
       await probes.refresh({ updates: false }).catch(() => {});
       ground.publish('agents.changed');
     },
+    canProbe: guards.canProbe,
     canMaintainData: guards.canMaintainData,
     canPrepareSetup: guards.canPrepareSetup,
     canAuthorizePlatforms: guards.canAuthorizePlatforms,
