@@ -8,6 +8,7 @@ import {
   readGatewaySessions,
   type GatewaySessions,
 } from '../../app/lib/host/openclaw/gateway-sessions.js';
+import { programToStart } from '../../app/lib/host/present-program.js';
 import { environmentFor } from '../../app/lib/host/processes.js';
 import { isStrangersPort } from '../../app/lib/host/tcp-table.js';
 import type { Target } from '../store/records.js';
@@ -25,7 +26,8 @@ export function createAskOpenClaw(binary: string, env: NodeJS.ProcessEnv): AskOp
     try {
       // A thousand conversations take some megabytes.
       const limits = { timeout: openClawLimits.usual, killSignal: 'SIGKILL', maxBuffer: 32 * 2 ** 20 } as const;
-      const { stdout } = await run(binary, args, { env: environmentFor(binary, env), ...limits });
+      const program = await programToStart(binary, env);
+      const { stdout } = await run(program, args, { env: environmentFor(program, env), ...limits });
       return JSON.parse(stdout) as unknown;
     } catch (error) {
       throw new Failure('original_session_unavailable', { cause: error });

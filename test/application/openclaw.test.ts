@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { obligingAgent } from '../../service/agents/script.js';
@@ -70,6 +70,29 @@ test('an OpenClaw that has updated itself says what it needs, and a repair gives
   expect((await application.status()).agentVersion).toContain('2026.9.6');
   await tavirn.agentIntegration({ action: 'install' });
   expect(await inspected()).not.toHaveProperty('error');
+});
+
+test('an OpenClaw that lies in another folder after an update goes on receiving, also from the next start on', async () => {
+  const { service, home, openclaw, application } = await connectedOpenClaw();
+  const chat = await openclaw.open({ name: 'garden' });
+  const url = 'https://github.com/ann/garden/pull/7';
+  await openclaw.say(chat, `Look after ${url}`);
+  await application.tavirn.start();
+  const hears = async (text: string) => {
+    service.control.comment({ url, text, author: 'bob' });
+    await expect.poll(async () => (await openclaw.transcript(chat)).at(-1)!.message).toContain(text);
+  };
+
+  mkdirSync(join(home, '.local/bin'), { recursive: true });
+  renameSync(openclaw.launcher, join(home, '.local/bin/openclaw'));
+  await hears('Please water the roses.');
+  await application.quit();
+
+  const { dataFolder, vault } = application;
+  const { applicationFolder } = application.shell.app;
+  const again = await startApplication({ service, dataFolder, vault, applicationFolder, environment: agentsIn(home) });
+  expect(await again.tavirn.agentIntegration({ action: 'status' })).not.toHaveProperty('error');
+  await hears('And the tulips.');
 });
 
 test('nobody waits for an OpenClaw that is slow, and what it prints stays where it is', async () => {

@@ -2,7 +2,7 @@ import { delimiter, isAbsolute, join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import { runCommand, type RunCommand } from '../commands.js';
-import { isExecutable } from '../runtimes/present-program.js';
+import { isExecutable } from '../present-program.js';
 import { runOpenClaw } from './command-line.js';
 
 interface Dependencies {

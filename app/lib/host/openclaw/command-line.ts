@@ -1,4 +1,5 @@
 import type { CommandOutput, RunCommand } from '../commands.js';
+import { programToStart } from '../present-program.js';
 
 /** An OpenClaw executable and how to run it. */
 export interface OpenClawCommandLine {
@@ -19,8 +20,8 @@ export const openClawLimits = {
   reload: 90_000,
 };
 
-export const runOpenClaw = (
+export const runOpenClaw = async (
   { agent, exec, env }: OpenClawCommandLine,
   args: readonly string[],
   { timeout = openClawLimits.usual, maxOutput = 131_072 }: { timeout?: number; maxOutput?: number } = {},
-): Promise<CommandOutput> => exec(agent, args, { env, timeout, maxOutput });
+): Promise<CommandOutput> => exec(await programToStart(agent, env), args, { env, timeout, maxOutput });

@@ -2,9 +2,9 @@ import { delimiter, isAbsolute, join } from 'node:path';
 import { Failure } from '../../contracts/failure.js';
 import { agentFacts } from '../../domain/runtimes/agents.js';
 import { CommandError, type RunCommand } from '../commands.js';
+import { isExecutable } from '../present-program.js';
 import type { Candidate, Computer, NativeAgent, Places } from './agent.js';
 import { nativeAgent } from './agents.js';
-import { isExecutable } from './present-program.js';
 
 export interface Dependencies {
   run: RunCommand;

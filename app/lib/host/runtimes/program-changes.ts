@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
 import type { Manifest } from '../../contracts/profile.js';
 import { connectionAllows, connectionKinds, executableOf } from '../../domain/runtimes/agent-connections.js';
+import { presentProgram } from '../present-program.js';
 import { nativeAgent } from './agents.js';
 import type { LocalAgent } from './local-agents.js';
-import { presentProgram } from './present-program.js';
 
 interface Dependencies {
   environment(): NodeJS.ProcessEnv;

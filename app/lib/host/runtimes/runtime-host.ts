@@ -3,7 +3,7 @@ import type { Manifest } from '../../contracts/profile.js';
 import { agentFacts } from '../../domain/runtimes/agents.js';
 import { runCommand as run, type CommandOutput } from '../commands.js';
 import { assertSocketPath } from '../openclaw/plugin-socket.js';
-import { presentProgram } from './present-program.js';
+import { programToStart } from '../present-program.js';
 import { writePrivate } from './protocol/private-files.js';
 import type { InstallerOptions } from './setup/installation.js';
 
@@ -36,7 +36,7 @@ export const createAgentCommands =
   ): RunAgentCommand =>
   async (executable, args, home, limit = 15_000) => {
     const env = { ...environment(), [homeVariable]: home };
-    const program = (await presentProgram(executable, env)) ?? executable;
+    const program = await programToStart(executable, env);
     return run(program, args, { env, timeout: limit, maxOutput: 1024 * 1024, signal: ended?.() });
   };
 

@@ -6,9 +6,9 @@ import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes
 import { parseJSON } from '../../../domain/json.js';
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
+import { presentProgram } from '../../present-program.js';
 import { runFolder } from '../driver/executions.js';
 import type { Delivery, Road } from '../driver/road.js';
-import { presentProgram } from '../present-program.js';
 import { changeExecution } from '../protocol/executions.js';
 import { handOver } from './desktop.js';
 import { activity, findOpened, followOpened } from './running.js';
