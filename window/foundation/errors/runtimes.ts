@@ -56,7 +56,7 @@ export const runtimeErrors = {
   runtime_install_failed: '插件安装未完成。请重试；仍失败时查看诊断。',
   runtime_plugin_name_conflict: 'Agent 中已有同名插件，Tavirn 无法确认其归属。请检查 Agent 的插件配置。',
   runtime_mcp_name_conflict: 'Agent 中已有名为 tavirn 的 MCP 服务，Tavirn 无法确认其归属。请检查 Agent 的 MCP 配置。',
-  runtime_connection_setup_required: '请先配置此连接的 Hermes 插件。',
+  runtime_connection_setup_required: '请通过「添加连接」重新选择此本机环境。',
   runtime_identity_unavailable: '无法确认当前的 Agent 对话。请重新打开对话后重试。',
   runtime_observer_unavailable: '无法查看 Agent 的处理进度。请重新打开 Agent。',
   runtime_local_web_required: '只能接入本机打开的 Web 版 Agent。请让它只监听本机地址。',
