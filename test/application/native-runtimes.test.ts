@@ -1,12 +1,13 @@
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Codex } from '../../service/agents/codex/index.js';
 import { installClaude, installCodex, installDsh } from '../support/agents/agents.js';
-import { agentsIn, applicationWithAgent } from '../support/agents/application.js';
+import { agentsIn, applicationWithAgent, panelFor } from '../support/agents/application.js';
 import { startApplication } from '../support/application.js';
+import { temporaryFolder } from '../support/temporary.js';
 
-type Native = Pick<Codex, 'open' | 'transcript'>;
+type Native = Pick<Codex, 'open' | 'transcript'> & Partial<Pick<Codex, 'stopAppServer'>>;
 const url = 'https://github.com/ann/garden/pull/7';
 
 test.each([
@@ -49,6 +50,38 @@ test('adding it again brings back what got lost, and nothing else changes', asyn
   expect(await add()).toEqual({ connectionId, existing: true });
   const conversation = await agent.open();
   expect(await conversation.say(`Look after ${url}`)).toMatchObject({ steps: [{ answer: { status: 'verified' } }] });
+});
+
+test.each([
+  ['claude-code', installClaude],
+  ['codex', installCodex],
+])('%s needs repair once its Node.js is gone, and goes on when it is added again', async (runtime, install) => {
+  const executable = join(temporaryFolder(), 'node');
+  symlinkSync(process.execPath, executable);
+  const first = await applicationWithAgent<Native>(install, { executable });
+  const { service, home, agent, application } = first;
+  const before = first.panelOf(runtime);
+  const { connectionId } = await before('add', { candidateId: (await before('scan'))[0]!.id });
+  const conversation = await agent.open();
+  await conversation.say(`Look after ${url}`);
+  await application.tavirn.start();
+  await conversation.close();
+  // As long as it runs, it keeps the hooks that it has read.
+  await agent.stopAppServer?.();
+  await application.quit();
+  rmSync(executable);
+
+  const { dataFolder, vault } = application;
+  const { applicationFolder } = application.shell.app;
+  const again = await startApplication({ service, dataFolder, vault, applicationFolder, environment: agentsIn(home) });
+  const ask = panelFor(again)(runtime);
+  expect(await ask('list')).toMatchObject([{ ready: false, error: 'runtime_connection_setup_required' }]);
+  expect(await ask('add', { candidateId: (await ask('scan'))[0]!.id })).toEqual({ connectionId, existing: true });
+  expect(await ask('list')).toMatchObject([{ connectionId, ready: true, error: '' }]);
+
+  service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
+  const delivered = () => agent.transcript(conversation.id)[1]?.steps.at(-1);
+  await expect.poll(delivered).toMatchObject({ answer: { status: 'complete' } });
 });
 
 test.each([

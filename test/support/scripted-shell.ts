@@ -24,6 +24,8 @@ export interface ScriptedShellOptions {
   packaged?: boolean;
   applicationFolder?: string;
   resourcesFolder?: string;
+  /** Runs the scripts that agents start. */
+  executable?: string;
   languages?: string[];
   /** False: another instance runs. */
   firstInstance?: boolean;
@@ -82,7 +84,7 @@ export function createScriptedShell(options: ScriptedShellOptions) {
       applicationFolder,
       resourcesFolder,
       unpackedFolder: applicationFolder,
-      executable: process.execPath,
+      executable: options.executable ?? process.execPath,
       startCommand: [process.execPath],
       scriptModeVariable: 'DESKTOP_RUN_SCRIPT',
       name: '',

@@ -4,7 +4,7 @@ import type { ReplyReceipt } from '../../../app/lib/contracts/bridge.js';
 import type { ConnectionAction, ConnectionAnswers } from '../../../app/lib/contracts/runtimes/connections.js';
 import type { Release } from '../../../service/agents/openclaw/index.js';
 import { localService } from '../account.js';
-import { startApplication, type ApplicationOptions } from '../application.js';
+import { startApplication, type ApplicationOptions, type RunningApplication } from '../application.js';
 import { placeBridge, placeRuntimePrograms } from '../programs.js';
 import { temporaryFolder } from '../temporary.js';
 import { startOpenClaw, type Place } from './agents.js';
@@ -14,6 +14,13 @@ export const agentsIn = (home: string) => ({
   TAVIRN_AGENT_HOME: home,
   TAVIRN_AGENT_PATH: `${home}/bin:${home}/.local/bin:/usr/bin:/bin`,
 });
+
+/** Asks as the panel of one runtime's connections does. */
+export const panelFor =
+  (application: RunningApplication) =>
+  (runtime: string) =>
+  <Action extends ConnectionAction>(action: Action, fields: object = {}): Promise<ConnectionAnswers[Action]> =>
+    application.tavirn.api('/api/v1/runtimes', { runtime, action, ...fields });
 
 /** A user who has signed in on a computer with agents, to an application with everything that it brings along. */
 export async function applicationWithAgent<Agent>(
@@ -36,11 +43,7 @@ export async function applicationWithAgent<Agent>(
   await application.signIn();
   return {
     ...{ service, home, agent, application },
-    /** Asks as the panel of one runtime's connections does. */
-    panelOf:
-      (runtime: string) =>
-      <Action extends ConnectionAction>(action: Action, fields: object = {}): Promise<ConnectionAnswers[Action]> =>
-        application.tavirn.api('/api/v1/runtimes', { runtime, action, ...fields }),
+    panelOf: panelFor(application),
     receipts(): ReplyReceipt[] {
       const [account] = readdirSync(join(application.dataFolder, 'spaces'));
       const folder = join(application.dataFolder, 'spaces', account!, 'bridge.json.state.reply-receipts');

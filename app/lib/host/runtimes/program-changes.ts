@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type { Manifest } from '../../contracts/profile.js';
 import { connectionAllows, connectionKinds, executableOf } from '../../domain/runtimes/agent-connections.js';
-import { presentProgram } from '../present-program.js';
+import { isExecutable, presentProgram } from '../present-program.js';
 import { nativeAgent } from './agents.js';
 import type { LocalAgent } from './local-agents.js';
 
@@ -12,7 +12,10 @@ interface Dependencies {
   supports(manifest: Manifest, version: string): boolean;
 }
 
-/** Notices agents that were removed, or updated to a version that our plugin doesn't know. */
+/**
+ * Notices agents that were removed, or updated to a version that our plugin doesn't know, and those that would run our
+ * scripts with a Node.js that is gone.
+ */
 export function createProgramChanges({ environment, detect, supports }: Dependencies) {
   const versions = new Map<string, { stamp: string; version?: string }>();
 
@@ -40,10 +43,11 @@ export function createProgramChanges({ environment, detect, supports }: Dependen
     return version === undefined || supports(manifest, version);
   }
 
-  /** Whether a program is there for at least one of the connections that are in use. */
+  /** Whether a program is there for at least one of the connections that are in use, and one for our scripts. */
   return async function isServed(manifest: Manifest): Promise<boolean> {
     const used = connectionKinds(manifest.runtime).filter((kind) => connectionAllows(manifest, kind, false));
-    const served = await Promise.all(used.map((kind) => serves(manifest, kind)));
-    return !used.length || served.includes(true);
+    if (!used.length) return true;
+    if (manifest.node && !(await isExecutable(manifest.node))) return false;
+    return (await Promise.all(used.map((kind) => serves(manifest, kind)))).includes(true);
   };
 }

@@ -21,7 +21,7 @@ interface Dependencies {
   installedVersion(manifest: Manifest): Promise<string>;
   /** Whether the runtime's own settings still lead to the installation. */
   isWired(manifest: Manifest): Promise<boolean>;
-  /** Whether the runtime's program is there, in a version that our plugin knows. */
+  /** Whether the runtime's program is there, in a version that our plugin knows, and what runs our scripts. */
   isServed(manifest: Manifest): Promise<boolean>;
   /** Resolves when the conversation can be reached, for those that live only as long as their application. */
   confirm(manifest: Manifest, context: WorkContext): Promise<unknown>;
