@@ -234,6 +234,24 @@ test('the wizard leads to the new connection, and to the old one where there is 
   expect(asked('start-connection-check').at(-1)).toMatchObject({ connectionId: 'codex-1:cli' });
 });
 
+test('a connection that had to be added again can be checked at once', async () => {
+  const error = 'runtime_connection_setup_required';
+  const row = { connectionId: 'c:cli', kind: 'cli', name: '', enabled: true, ready: false, error };
+  const { open, press, asked, dialog, answerWith } = await connections('claude-code', ({ action }) => {
+    if (action === 'list') return [row];
+    return action === 'scan' ? [{ id: 'here', kind: 'cli', version: '2.1.358', installed: true }] : undefined;
+  });
+  await open(0);
+  expect(dialog()).toContain('Use “Add connection” to choose this local environment again.');
+  await press('Close Details');
+  await press('Add connection');
+  await press('Next');
+  // The next list takes its time.
+  answerWith(({ action }) => (action === 'add' ? { connectionId: 'c:cli', existing: true } : new Promise(() => {})));
+  await press('Open existing connection');
+  expect(asked('start-connection-check')).toHaveLength(1);
+});
+
 test('a scan that was closed brings nothing back', async () => {
   let found = (_: unknown) => {};
   const { press, dialog } = await connections('codex', ({ action }) =>

@@ -192,7 +192,8 @@ export function useAgentConnections(runtime: string, { api, state, pollStatus, a
         const progress = addingText(runtime, candidate, Boolean(state.status.integration?.installed));
         send({ type: 'adding', progress });
         const added = await ask('add', { candidateId: candidate.id });
-        follow();
+        const isSetUp = ({ error }: ConnectionRow) => error !== 'runtime_connection_setup_required';
+        follow(added.connectionId, (row) => [isSetUp(row) ? row : { ...row, error: '' }]);
         return added;
       },
       (error) => send({ type: 'failed', error }),
