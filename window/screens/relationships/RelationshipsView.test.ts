@@ -81,7 +81,7 @@ test('unlinking says how much it ends, concerns the login that was asked, and ta
   expect(described.map((id) => document.getElementById(id)!.textContent).join()).toMatch(/^Claude Code,019c2b7e/);
   await button.trigger('click');
   await flushPromises();
-  expect(dialog()).toMatch(/Claude Code · 019c2b7e.*Unlink all 2 artifacts.*These artifacts can't be linked again/);
+  expect(dialog()).toMatch(/Claude Code · 019c2b7e.*Unlink all 2 artifacts.*These artifacts can’t be linked again/);
   const { answer } = scripted.relationships;
   scripted.answer('relationships', () => fail('relationship_deletion_pending'));
   const unlink = async () => {
