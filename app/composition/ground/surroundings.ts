@@ -1,3 +1,4 @@
+import { readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isatty } from 'node:tty';
 
@@ -13,11 +14,16 @@ export interface Surroundings {
   inTerminal: boolean;
 }
 
+/** A Linux console hands itself on to the desktop that is started from it. */
+const isTerminal = (descriptor: number) =>
+  isatty(descriptor) &&
+  (process.platform !== 'linux' || readlinkSync(`/proc/self/fd/${descriptor}`).startsWith('/dev/pts/'));
+
 export const processSurroundings = (): Surroundings => ({
   platform: process.platform,
   architecture: process.arch,
   args: process.argv.slice(1),
   environment: process.env,
   home: homedir(),
-  inTerminal: [0, 1, 2].some(isatty),
+  inTerminal: [0, 1, 2].some(isTerminal),
 });
