@@ -166,6 +166,7 @@ export function composeDesktop(needs: Dependencies) {
     startup: startUp,
     interrupt() {
       ground.interrupt();
+      ground.environments.interrupt();
       accounts.interrupt();
       storage.interrupt();
     },
@@ -178,7 +179,6 @@ export function composeDesktop(needs: Dependencies) {
       pluginSocket: openclaw.closeSocket,
       browserCheck: sources.reviews.endBrowserCheck,
       signIn: accounts.officialLogin.cancel,
-      terminalPath: ground.environments.stop,
       tray: tray.close,
       stores: storage.close,
     },

@@ -61,7 +61,12 @@ export function composeGround({ shell, surroundings, accounts, desktop }: Depend
     metadata,
     build,
     places,
-    environments: createEnvironments({ packaged: app.packaged, surroundings, profile }),
+    environments: createEnvironments({
+      packaged: app.packaged,
+      surroundings,
+      profile,
+      quitRequested: () => desktop.quitRequested,
+    }),
     operations,
     withPluginCallback: createPluginCallbacks({ operations, timers: systemTimers }),
     ...createPlatformAddresses(build.platforms, shell.fetch),

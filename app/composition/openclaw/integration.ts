@@ -68,6 +68,11 @@ export function composeIntegration({ ground, accounts, plugins, runtimes, router
   const integration = createOpenClawIntegration({
     captureContext: () => contexts.capture(),
     host,
+    async searchPathKnown() {
+      await environments.shellAnswer();
+      // A quit has ended the wait, and would leave OpenClaw's command behind.
+      if (ground.quitRequested()) throw new Failure('application_is_quitting');
+    },
     updates: updates.check,
     updateSnapshot: updates.snapshot,
     reserve: (context) => runtimes.access.reserveIntegration(context),
@@ -114,6 +119,7 @@ export function composeIntegration({ ground, accounts, plugins, runtimes, router
       const [destination, listening] = [places.openClawDirectory(), plugins.listening()];
       await checkOpenClawConnection({ ...expected, destination, listening });
       if (installPersisted) throw new Failure(reloadIssue ?? 'openclaw_plugin_reload_required');
+      await environments.shellAnswer();
       if (!(await host.linked(await host.plugins()))) throw new Failure('openclaw_connection_binding_stale');
     },
     inspect: () => void (ground.profile()?.integration?.installed && inspect().catch(() => {})),

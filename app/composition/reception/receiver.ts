@@ -80,6 +80,7 @@ export function composeReceiver(needs: OwnNeeds) {
     maintenance: accounts.maintenance,
     maintenanceActive: accounts.maintenanceActive,
     officialService: () => ground.profile()?.baseURL === build.officialURL,
+    searchPathKnown: async () => environments.shellAnswer(2),
     runtimeSummary: (records) => runtimes.summary(records),
     agentIntegration: (input) => openclaw.integration.execute(input),
     currentReceivingAgents: (capabilities) => runtimes.access.receiving(capabilities),
@@ -124,7 +125,8 @@ export function composeReceiver(needs: OwnNeeds) {
 
   const commands = createExecutionAdminHost({
     binary: places.bridgeBinary,
-    config: configuration,
+    // `check-session` asks OpenClaw.
+    config: environments.afterShellAnswer(configuration),
     env: environments.bridgeEnv,
     secrets: ground.secrets,
     log,

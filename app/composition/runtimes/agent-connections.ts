@@ -33,7 +33,8 @@ export function composeAgentConnections(needs: Dependencies) {
   const { ground, accounts, reception, openclaw, native, access, changed } = needs;
   const { account, contexts } = accounts;
   const { environments } = ground;
-  const { searchPath, home } = environments;
+  const { searchPath, home, afterShellAnswer } = environments;
+  const gateway = createLocalGatewayConnections({ binary: () => access.binary, environment: environments.agentEnv });
   const clock = { now: Date.now, timers: systemTimers };
 
   const connections = createAgentConnections({
@@ -44,7 +45,7 @@ export function composeAgentConnections(needs: Dependencies) {
       access,
       integration: openclaw.integration,
       probe: needs.probe,
-      gateway: createLocalGatewayConnections({ binary: () => access.binary, environment: environments.agentEnv }),
+      gateway: { ...gateway, conversations: afterShellAnswer(gateway.conversations) },
     }),
     native: createNativeConnections({
       account,
@@ -61,10 +62,10 @@ export function composeAgentConnections(needs: Dependencies) {
   const checks = createConnectionCheck({
     ...clock,
     capture: () => contexts.capture(),
-    async prepare(manifest, kind) {
+    prepare: afterShellAnswer(async (manifest, kind) => {
       await native.packages.ensureConnectionCheck(manifest);
       await native.setupOf(manifest)?.prepareCheck?.(manifest, kind);
-    },
+    }),
     prepareOpenClaw: openclaw.checkConnection,
     queueCodex: (manifest, ...message) => native.setupOf(manifest)!.queueMessage!(manifest, ...message),
     async save(context, input, assertTarget) {

@@ -19,7 +19,7 @@ import type { Ground } from '../ground.js';
 /** The agents besides OpenClaw: where they are, how they are set up, and the way into their conversations. */
 export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) {
   const { app, places, environments } = ground;
-  const { home: userHome, searchPath, agentEnv: environment } = environments;
+  const { home: userHome, searchPath, shellAnswer, afterShellAnswer, agentEnv: environment } = environments;
   const agents = createLocalAgents({
     run: runCommand,
     platform: ground.platform,
@@ -61,7 +61,7 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
   return {
     agents,
     host,
-    driver,
+    driver: { checkRuntime: afterShellAnswer(driver.checkRuntime), runRuntime: afterShellAnswer(driver.runRuntime) },
     packages,
     async prune() {
       for (const manifest of installed()) await removeOldFiles(manifest, Date.now);
@@ -74,8 +74,8 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
         installedVersion: packages.installedVersion,
         isWired: (manifest) => isWired(manifest, manifest.node ?? app.executable),
         isServed: createProgramChanges({
-          environment,
-          detect,
+          environment: () => (shellAnswer() ? undefined : environment()),
+          detect: (runtime, binary) => agents.detectLocalAgent(runtime, environment().PATH!, binary),
           supports: ({ runtime, profile = '' }, version) => nativeAgent(runtime)?.supports?.(version, profile) ?? true,
         }),
         confirm: driver.checkRuntime,
@@ -84,7 +84,9 @@ export function composeNativeRuntimes(ground: Ground, ended: () => AbortSignal) 
       home: async (runtime: string, binary: string) => agents.localAgentHome(runtime, binary, await searchPath()),
       installers: Object.fromEntries([...setups].map(([runtime, { install }]) => [runtime, install])),
       wired: isWired,
-      activate: async (manifest: Manifest, kind: string) => setupOf(manifest)?.activate?.(manifest, kind),
+      activate: afterShellAnswer(async (manifest: Manifest, kind: string) =>
+        setupOf(manifest)?.activate?.(manifest, kind),
+      ),
     },
   };
 }

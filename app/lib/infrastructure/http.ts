@@ -123,7 +123,7 @@ export function cancelledBy(signal: AbortSignal, fetcher: Fetcher = globalThis.f
 }
 
 /** Waits for the work only until the signal fires. */
-async function until<Result>(signal: AbortSignal | undefined, work: Promise<Result>): Promise<Result> {
+export async function until<Result>(signal: AbortSignal | undefined, work: Promise<Result>): Promise<Result> {
   if (!signal) return work;
   let stop!: () => void;
   const fired = new Promise<never>((_, reject) => {

@@ -50,6 +50,7 @@ function desktop(record: IntegrationRecord = loaded, change: Partial<OpenClawHos
       return { owner: current(), epoch, revision: 1, scope: 'me', signal: undefined, current, assertCurrent: current };
     },
     host: host as unknown as OpenClawHost,
+    searchPathKnown: async () => {},
     updates,
     updateSnapshot: () => null,
     reserve: async () => ({

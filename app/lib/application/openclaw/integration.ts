@@ -24,6 +24,8 @@ import { createOperationProgress } from './operation-progress.js';
 interface Dependencies {
   captureContext(): IntegrationContext;
   host: OpenClawHost;
+  /** OpenClaw may need a Node.js that lies on the search path of the user's terminals. */
+  searchPathKnown(): Promise<unknown>;
   updates(force: boolean): Promise<PluginUpdate | null>;
   updateSnapshot(): PluginUpdate | null;
   /** Waits until plugin work may begin. */
@@ -91,6 +93,7 @@ export function createOpenClawIntegration(deps: Dependencies) {
   async function inspect(context = captureContext()): Promise<IntegrationRecord> {
     if (progress.operation?.running) return { installed: false, ...context.owner.integration };
     const assertCurrent = installationGuard(context);
+    if (context.owner.integration?.installed) await deps.searchPathKnown();
     const trace = await host.trace();
     assertCurrent();
     if (running?.trace === trace && holds(running)) return running.result;
@@ -135,6 +138,8 @@ export function createOpenClawIntegration(deps: Dependencies) {
     const operation = progress.begin(context.scope, kind);
     try {
       operation.stage(kind === 'reload' ? 'plugin_reload_check' : 'plan_check');
+      // An installation looks for OpenClaw itself.
+      if (kind !== 'install') await deps.searchPathKnown();
       // Another operation may have ended while this one waited.
       const record = context.current().integration;
       assertOperable(kind, record);

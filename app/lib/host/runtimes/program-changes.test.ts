@@ -8,8 +8,9 @@ import { createProgramChanges } from './program-changes.js';
 test('notices that a program has gone, but not that it moved along the search path', async () => {
   const [home, PATH] = [temporaryFolder(), temporaryFolder()];
   const binary = executable(join(home, 'hermes'), 'exit 0');
+  let environment: NodeJS.ProcessEnv | undefined = { PATH };
   const isServed = createProgramChanges({
-    environment: () => ({ PATH }),
+    environment: () => environment,
     detect: async () => ({ binary, version: '1.0.0' }),
     supports: () => true,
   });
@@ -20,5 +21,7 @@ test('notices that a program has gone, but not that it moved along the search pa
   expect(await isServed(manifest)).toBe(true);
   renameSync(join(PATH, 'hermes'), binary + '.old');
   expect(await isServed(manifest)).toBe(false);
+  environment = undefined;
+  expect(await isServed(manifest)).toBe(true);
   expect(await isServed({ ...manifest, connections: { cli: { enabled: false } } })).toBe(true);
 });

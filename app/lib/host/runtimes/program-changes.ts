@@ -6,7 +6,8 @@ import { nativeAgent } from './agents.js';
 import type { LocalAgent } from './local-agents.js';
 
 interface Dependencies {
-  environment(): NodeJS.ProcessEnv;
+  /** Undefined while the search path is being found out: the status doesn't wait for it. */
+  environment(): NodeJS.ProcessEnv | undefined;
   detect(runtime: string, binary: string): Promise<LocalAgent>;
   /** Whether our plugin works in that version. */
   supports(manifest: Manifest, version: string): boolean;
@@ -37,7 +38,9 @@ export function createProgramChanges({ environment, detect, supports }: Dependen
   async function serves(manifest: Manifest, kind: string): Promise<boolean> {
     const { runtime } = manifest;
     if (nativeAgent(runtime)?.needsNoProgram === kind) return true;
-    const program = await presentProgram(executableOf(manifest, kind), environment());
+    const known = environment();
+    if (!known) return true;
+    const program = await presentProgram(executableOf(manifest, kind), known);
     if (!program) return false;
     const version = await versionOf(runtime, program);
     return version === undefined || supports(manifest, version);

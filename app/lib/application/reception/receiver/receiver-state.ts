@@ -28,6 +28,8 @@ export interface ReceiverDependencies {
   maintenance: { interrupted(report?: unknown): void; check(): Promise<void> };
   maintenanceActive(): boolean;
   officialService(): boolean;
+  /** The Bridge and the agents that it starts keep the search path of their start. */
+  searchPathKnown(): Promise<unknown>;
   runtimeSummary(runtimes: ProfileView['runtimes']): Promise<Pick<RuntimeRow, 'ready' | 'enabled'>[]>;
   /** Looks at OpenClaw anew. */
   agentIntegration(input: { action: 'status' }): Promise<unknown>;

@@ -100,6 +100,7 @@ function scene({ profile = {}, program = obedient }: { profile?: Partial<Profile
     maintenance: { interrupted: noteNow('interrupted'), check: note('check') },
     maintenanceActive: () => world.maintenance,
     officialService: () => false,
+    searchPathKnown: async () => {},
     runtimeSummary: async () => [],
     agentIntegration: note('openclaw'),
     currentReceivingAgents: () => ({ openClaw: true, instances: [] }),
@@ -301,6 +302,17 @@ test('a stop ends the start that is under way, and a refusal that passes is no f
   expect(receiver.runtimeError).toBe('');
   world.busy = false;
   expect(await ticked()).toBe(true);
+});
+
+test('a start waits until the search path is known, and a stop for neither of them', async () => {
+  const { receiver, deps, calls, clock } = scene();
+  deps.searchPathKnown = () => new Promise(() => {});
+  const start = receiver.start();
+  await clock.settle();
+  expect(receiver.starting).not.toBeNull();
+  expect(calls()).toEqual([]);
+  await receiver.stop(false);
+  expect(await start).toEqual({ canceled: true });
 });
 
 const changing = 'connection_operation_in_progress';

@@ -3,6 +3,7 @@ import { codeOf, Failure, isCode, systemCode } from '../../../contracts/failure.
 import type { StartAnswer } from '../../../contracts/reception/receiving.js';
 import { receiverDiagnosticMessage, startServiceError } from '../../../domain/reception/receiver-health.js';
 import { receptionRetryDelay, retryableServiceError } from '../../../domain/reception/reception-state.js';
+import { until } from '../../../infrastructure/http.js';
 import type { ReceiverCore } from './receiver-state.js';
 import type { Attempt } from './start-gates.js';
 
@@ -64,6 +65,8 @@ export function createStartAttempts({ deps, state, health }: ReceiverCore, pass:
     }
 
     async function run(): Promise<StartAnswer> {
+      await until(signal, deps.searchPathKnown());
+      guard();
       await assertAgent(guard);
       if (manual) {
         await deps.updateProfile((profile) => ({ ...profile, paused: false, onboardingComplete: true }), guard);
