@@ -201,8 +201,12 @@ export function composeDesktop(needs: Dependencies) {
     const place = await app.takeInstanceLock();
     if (place !== 'taken') return app.exit(place === 'handed-over' ? 0 : 1);
     app.on('secondInstance', (given, event) => {
-      if (ground.leaving()) event.prevent();
-      else if (platform === 'linux' && given.some(isAuthorizationReturn)) authorizationReturn.openAuthorizationReturn();
+      if (ground.leaving()) {
+        event.prevent();
+        // An agent may work for an hour, and nobody could see a window here until then.
+        if (app.displayLost) reception.receiver.bridge?.dismiss();
+      } else if (platform === 'linux' && given.some(isAuthorizationReturn))
+        authorizationReturn.openAuthorizationReturn();
       else mainWindow.show();
     });
     app.on('activated', mainWindow.show);

@@ -1,14 +1,50 @@
-import { expect, test } from 'vitest';
-import type { RunningApplication } from '../support/application.js';
-import { connectedOpenClaw } from '../support/agents/application.js';
-import { startedWith } from '../support/processes.js';
+import { expect, onTestFinished, test } from 'vitest';
+import { startApplication, type RunningApplication } from '../support/application.js';
+import { agentsIn, connectedOpenClaw } from '../support/agents/application.js';
+import { isRunning, startedWith } from '../support/processes.js';
 
 const url = 'https://github.com/ann/garden/pull/7';
 
 type Computer = Awaited<ReturnType<typeof connectedOpenClaw>>;
 
+/** An agent that has a comment, and takes so many milliseconds before it looks at it. */
+async function withWorkingAgent(before: number) {
+  const computer = await connectedOpenClaw();
+  const { service, openclaw, application } = computer;
+  const { tavirn } = application;
+  const chat = await openclaw.open({ name: 'garden' });
+  await openclaw.say(chat, `Look after ${url}`);
+  await tavirn.start();
+  await openclaw.fail({ command: 'gateway call agent', before });
+  service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
+  await expect.poll(async () => (await application.status()).busy).toBe(true);
+
+  return {
+    ...computer,
+    processes: () => startedWith(`HOME=${openclaw.home}`),
+    /** As the service has heard them. */
+    outcomes: () =>
+      service.control
+        .seen()
+        .filter(({ call }) => call.endsWith('/dispatches/receipts'))
+        .flatMap(({ data }) => (data.items as { action: string }[]).map(({ action }) => action)),
+    async expectOneDelivery() {
+      const [, delivered, ...more] = await openclaw.transcript(chat);
+      expect(delivered!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
+      expect(more).toEqual([]);
+    },
+  };
+}
+
 test.each<[string, (application: RunningApplication, computer: Computer) => Promise<unknown>]>([
-  ['quits', (application) => application.quit()],
+  [
+    'quits',
+    (application) => {
+      const ended = application.quit();
+      application.raise.secondInstance([]);
+      return ended;
+    },
+  ],
   ['signs out', ({ tavirn }) => tavirn.disconnect()],
   [
     'changes the account',
@@ -22,24 +58,34 @@ test.each<[string, (application: RunningApplication, computer: Computer) => Prom
     },
   ],
 ])('an agent finishes its work before its user %s, and no process stays', async (_name, leave) => {
-  const computer = await connectedOpenClaw();
-  const { service, openclaw, application } = computer;
-  const { tavirn } = application;
-  const chat = await openclaw.open({ name: 'garden' });
-  await openclaw.say(chat, `Look after ${url}`);
-  await tavirn.start();
-  await openclaw.fail({ command: 'gateway call agent', before: 2000 });
-  service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
-  await expect.poll(async () => (await application.status()).busy).toBe(true);
-  await leave(application, computer);
+  const { application, processes, outcomes, expectOneDelivery, ...computer } = await withWorkingAgent(2000);
+  await leave(application, { application, ...computer });
+  await expectOneDelivery();
+  expect(outcomes()).toEqual(['ack']);
+  expect(processes().filter(({ command }) => !/ gateway run| plugin-host/.test(command))).toEqual([]);
+});
 
-  const [, delivered, ...more] = await openclaw.transcript(chat);
-  expect(delivered!.steps.at(-1)).toMatchObject({ answer: { status: 'complete' } });
-  expect(more).toEqual([]);
-  const receipts = service.control.seen().filter(({ call }) => call.endsWith('/dispatches/receipts'));
-  expect(receipts.map(({ data }) => data.items)).toMatchObject([[{ action: 'ack' }]]);
-  const running = startedWith(`HOME=${openclaw.home}`).filter(
-    ({ command }) => !/ gateway run| plugin-host/.test(command),
-  );
-  expect(running).toEqual([]);
+test('without its display it leaves an agent at work to the next start, which finds what that did', async () => {
+  const { service, openclaw, application, processes, ...computer } = await withWorkingAgent(5000);
+  const run = processes().filter(({ command }) => command.includes('gateway call agent'));
+  const signal = (name: NodeJS.Signals) => {
+    for (const { id } of run) if (isRunning(id)) process.kill(id, name);
+  };
+  signal('SIGSTOP');
+  onTestFinished(() => signal('SIGCONT'));
+
+  const { raise, dataFolder, vault, shell } = application;
+  const ended = application.quit();
+  await expect.poll(application.status).toMatchObject({ stopping: true });
+  Object.assign(shell.app, { displayLost: true });
+  expect(raise.secondInstance([])).toBe(true);
+  await ended;
+
+  const { applicationFolder } = shell.app;
+  const environment = agentsIn(openclaw.home);
+  const next = await startApplication({ service, dataFolder, vault, applicationFolder, environment });
+  await expect.poll(async () => (await next.status()).busy).toBe(true);
+  signal('SIGCONT');
+  await expect.poll(() => computer.outcomes()[0]).toBe('ack');
+  await computer.expectOneDelivery();
 });

@@ -25,6 +25,8 @@ export interface BridgeHandle {
   wakeReviews(): void;
   confirmResolution: Resolve;
   drain(onWaiting?: () => void): Promise<void>;
+  /** Lets it end at once, also while it drains. The next one finds the outcome of what agents still do. */
+  dismiss(): void;
 }
 
 interface Dependencies {
@@ -59,6 +61,7 @@ export function createReceiverProcessHost({ binary, environment, now }: Dependen
         },
         confirmResolution: receiverResolutions(channel),
         drain: (onWaiting) => drainChild(child, onWaiting),
+        dismiss: () => void channel?.destroy(),
       };
     },
   };
