@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { obligingAgent } from '../../service/agents/script.js';
 import { startApplication, startApplicationProcess, type RunningApplication } from '../support/application.js';
 import { agentsIn, connectedOpenClaw } from '../support/agents/application.js';
+import { startedWith } from '../support/processes.js';
 import { testVault } from '../support/vault.js';
 
 /** It has to be installed anew then. */
@@ -28,6 +29,8 @@ test('whenever an installation is cut off, the next one works', async () => {
     void cutOff.ask('agentIntegration', { action: 'install' });
     const at = async () => (await cutOff.ask('status')).answer.integrationOperation?.stage;
     await expect.poll(at).toBe(stage);
+    const running = () => startedWith(`HOME=${openclaw.home}`).map((process) => process.command);
+    await expect.poll(running).toContainEqual(expect.stringContaining(command));
     await cutOff.stop();
 
     const next = await begin();
