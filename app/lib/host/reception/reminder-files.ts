@@ -48,8 +48,9 @@ export function createReminderFiles({ encrypt, decrypt, log }: Dependencies) {
     /** Those of the account's earlier device ids on this computer, the one with the latest settings first. */
     async formerFolders(folder: string): Promise<string[]> {
       const place = dirname(folder);
-      const names = (await unlessMissing(readdir(place))) ?? [];
-      const others = names.map((name) => join(place, name)).filter((other) => other !== folder);
+      const entries = (await unlessMissing(readdir(place, { withFileTypes: true }))) ?? [];
+      const folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(place, name));
+      const others = folders.filter((other) => other !== folder);
       const saved = (other: string) => statSync(policyFile(other), { throwIfNoEntry: false })?.mtimeMs ?? 0;
       return others.sort((one, other) => saved(other) - saved(one));
     },

@@ -19,12 +19,14 @@ test('what calls, deliveries and conversations leave behind goes when nobody can
   await place(join(root, 'executions/last-month'), 30);
   await place(join(root, 'executions/last-year'), 300);
   for (let at = 0; at < 102; at++) await place(sessionFile({ root }, `${at}`), 40 + at, { called: at === 101 });
+  await place(join(root, 'segments/foreign'), 200);
   await place(join(root, 'segments/first'), 300, { conversation: '1' });
   await place(join(root, 'segments/second'), 300, { conversation: '100' });
 
   await removeOldFiles({ runtime: 'hermes', root }, Date.now);
-  const left = (folder: string) => readdirSync(join(root, folder));
-  expect([left('proofs'), left('executions'), left('segments')]).toEqual([['new'], ['last-month'], ['first']]);
+  const left = (folder: string) => readdirSync(join(root, folder)).sort();
+  const kept = [['new'], ['last-month'], ['first', 'foreign']];
+  expect([left('proofs'), left('executions'), left('segments')]).toEqual(kept);
   expect(left('sessions')).toHaveLength(101);
   expect(left('sessions')).not.toContain(sessionFile({ root }, '100').split('/').at(-1));
 });

@@ -34,8 +34,10 @@ export async function removeOldFiles(manifest: Manifest, now: Now): Promise<void
     for (const { file } of old) if (!(await mayGetFeedback(file))) await rm(file, { force: true });
   }
   for (const { file } of await olderThan(now() - sessionLifetime, join(root, 'segments'))) {
-    const { conversation } = await readPrivate<{ conversation: string }>(file);
-    if (!(await unlessMissing(lstat(sessionFile({ root }, conversation))))) await rm(file, { force: true });
+    // It may be a file manager's.
+    const segment = await readPrivate<{ conversation: string }>(file).catch(() => null);
+    if (!segment || (await unlessMissing(lstat(sessionFile({ root }, segment.conversation))))) continue;
+    await rm(file, { force: true });
   }
 }
 

@@ -286,6 +286,8 @@ test('of several earlier device ids the latest settings go on', async () => {
     await save({ ...bot, name });
     utimesSync(join(folder, 'policy.json'), 0, name.charCodeAt(0));
   }
+  // Of a file manager.
+  await writeFile(join(place, '.directory'), '');
   const unasked = () => Promise.reject(new Error('asked'));
   const { targets } = await reminders.migrate(join(place, 'new'), profile, unasked, () => {});
   expect(targets).toMatchObject([{ name: 'c' }]);
