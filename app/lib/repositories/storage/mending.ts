@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import type { Database } from 'better-sqlite3';
-import { systemCode } from '../../contracts/failure.js';
+import { Failure, systemCode } from '../../contracts/failure.js';
 import { isCorrupt, openDomainFile, setDatabaseAside, statement, transaction } from './sqlite.js';
 
 /** How a database is made, and what it holds: by table, in SQL, whether a row can be read. */
@@ -30,20 +30,29 @@ export function mend(file: string, contents: Contents): void {
  */
 export function renew(file: string, { prepare, tables }: Contents, complete = (_: Database) => {}): void {
   const next = `${file}.next`;
-  for (const part of ['', '-wal', '-journal', '-shm']) rmSync(next + part, { force: true });
-  const db = openDomainFile(next);
+  const removeNext = () => ['', '-wal', '-journal', '-shm'].forEach((part) => rmSync(next + part, { force: true }));
+  removeNext();
   try {
-    prepare(db);
-    // A row whose parent is lost is still worth keeping.
-    db.pragma('foreign_keys = OFF');
-    transaction(db, () => {
-      for (const [table, readable] of Object.entries(tables)) takeOver(db, file, table, readable);
-      complete(db);
-    });
-  } finally {
-    db.close();
+    const db = openDomainFile(next);
+    try {
+      prepare(db);
+      // A row whose parent is lost is still worth keeping.
+      db.pragma('foreign_keys = OFF');
+      transaction(db, () => {
+        for (const [table, readable] of Object.entries(tables)) takeOver(db, file, table, readable);
+        complete(db);
+      });
+      // Closing would bring its log into the file too, but says nothing when the disk is full.
+      const isBusy = db.pragma('wal_checkpoint(TRUNCATE)', { simple: true }) !== 0;
+      if (isBusy) throw new Failure('domain_storage_integrity_failed');
+    } finally {
+      db.close();
+    }
+    setDatabaseAside(file, next);
+  } catch (error) {
+    removeNext();
+    throw error;
   }
-  setDatabaseAside(file, next);
 }
 
 /** From both ends if need be: what can't be read lies between them. */
