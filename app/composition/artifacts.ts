@@ -7,7 +7,7 @@ import { queryEventsEndpoint } from '../lib/application/artifacts/event-query.js
 import { createRelationshipDeletion } from '../lib/application/artifacts/relationship-deletion.js';
 import { createRelationshipQuery } from '../lib/application/artifacts/relationship-query.js';
 import { createRelationshipService } from '../lib/application/artifacts/relationship-service.js';
-import { closeFormerRounds } from '../lib/application/sources/reviews/former-rounds.js';
+import { createFormerRoundClosing } from '../lib/application/sources/reviews/former-rounds.js';
 import { createArtifactCallbackClient } from '../lib/clients/artifacts/artifact-callback.js';
 import type { Capabilities, ServiceCall } from '../lib/contracts/account.js';
 import type { ListedReview } from '../lib/contracts/artifacts/relationship-views.js';
@@ -105,6 +105,7 @@ export function composeArtifacts(needs: Dependencies) {
   });
 
   const deletion = createRelationshipDeletion(storage.relations, createArtifactRouting(artifactBindings));
+  const closeFormerRounds = createFormerRoundClosing();
   const timelines = createTimelineDiagnostics(artifactBindings);
   const queries = createRelationshipQuery(storage.relations);
   const relationships = createRelationshipService({
