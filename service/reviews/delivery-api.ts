@@ -32,15 +32,15 @@ export function reviewDeliveryRoutes(): Routes {
       const remark = round?.remarks.find((one) => one.id === partId);
       check(remark, 'feedback_not_found', 404);
       const { sequence, payload } = data;
-      const { revision, status, summary = '', uncertain = false } = payload ?? {};
+      const { revision, status, summary = '' } = payload ?? {};
       const sound = Number.isSafeInteger(sequence) && /^(delivered|completed|blocked)$/.test(status);
-      check(sound && typeof summary === 'string' && typeof uncertain === 'boolean', 'invalid_report');
+      check(sound && typeof summary === 'string', 'invalid_report');
       // Its author has written something else since.
       if (revision !== remark.revision) return {};
       const now = Date.now();
       if (status !== 'blocked' || summary) remark.deliveredAt ??= now;
       if (status !== 'delivered' && sequence > (remark.result?.sequence ?? 0)) {
-        remark.result = { sequence, status, summary, uncertain, createdAt: now };
+        remark.result = { sequence, status, summary, createdAt: now };
       }
       remark.updatedAt = now;
       return {};

@@ -47,8 +47,7 @@ export function feedbackPage(round: ReviewRound, query: URLSearchParams) {
   return { items: items.map((remark) => feedbackItem(round, remark)), nextCursor };
 }
 
-function outcomeOf({ deliveredAt, result }: Remark): 'pending' | 'running' | 'sent' | 'failed' | 'uncertain' {
-  if (result?.uncertain) return 'uncertain';
+function outcomeOf({ deliveredAt, result }: Remark): 'pending' | 'running' | 'sent' | 'failed' {
   // The agent had it, whatever it answered.
   if (result) return deliveredAt ? 'sent' : 'failed';
   return deliveredAt ? 'running' : 'pending';

@@ -27,15 +27,6 @@ export interface ReviewRound {
   remarks: Remark[];
 }
 
-interface RemarkResult {
-  sequence: number;
-  status: 'completed' | 'blocked';
-  summary: string;
-  /** Its computer doesn't know whether the agent had it. */
-  uncertain: boolean;
-  createdAt: number;
-}
-
 export interface Remark {
   id: string;
   /** Rises with every change of the text. What follows belongs to the latest. */
@@ -52,7 +43,7 @@ export interface Remark {
   updatedAt: number;
   receivedAt?: number;
   deliveredAt?: number;
-  result?: RemarkResult;
+  result?: { sequence: number; status: 'completed' | 'blocked'; summary: string; createdAt: number };
 }
 
 export interface WrittenRemark {

@@ -1,5 +1,5 @@
+import { createFeedbackReads } from '../../../app/lib/application/sources/reviews/feedback-reads.js';
 import type { BridgeConfiguration } from '../../../app/lib/contracts/bridge.js';
-import type { ReviewFeedback } from '../../../app/lib/contracts/sources/reviews.js';
 import * as reviews from '../../../app/lib/repositories/sources/reviews/index.js';
 import type { LocalService } from '../../../service/server.js';
 import { knownDevice } from '../device.js';
@@ -44,8 +44,11 @@ export async function reviewedAccount(service: LocalService, changes: Partial<Br
     },
     /** What the event list says of each. */
     async outcomes(): Promise<unknown[]> {
-      const { items } = await device.review('device/events', {});
-      return (items as ReviewFeedback[]).map(({ outcome }) => outcome);
+      const send = (path: string, data: unknown) => device.review(path.replace('/api/collaboration/v1/', ''), data);
+      const owner = { ...context.owner, accountId: '' };
+      const asking = { ...context, owner, scope: '', epoch: 0, revision: 0, send };
+      const { items } = await createFeedbackReads()(asking, 'events', {});
+      return items.map(({ outcome }) => outcome);
     },
   };
 }

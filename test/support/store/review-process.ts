@@ -17,7 +17,7 @@ function takeFeedback(index: number): void {
     if (phase === 'queued') reviews.beginJob(context, ref);
     else if (index % 3 === 0) reviews.requeueJob(context, ref);
     else if (index % 3 === 1) reviews.moveJob(context, ref, 'waiting');
-    else reviews.endRun(context, ref, { summary: 'No answer' });
+    else reviews.endRun(context, ref, 'No answer');
   }
 }
 

@@ -124,23 +124,20 @@ export const beginJob = (context: ReviewContext, ref: string) =>
 export const moveJob = (context: ReviewContext, ref: string, phase: 'running' | 'waiting') =>
   change(context, `phase = ? WHERE ref = ? AND phase IN ('running', 'waiting')`, phase, ref);
 
-export interface NoResult {
-  summary: string;
-  /** Nobody knows whether the agent had heard of it. */
-  uncertain?: true;
-}
+/** What the author of a remark reads when its run broke off. The store tells such runs by it: it stays as it is. */
+export const brokeOff = 'The agent’s work broke off, and nobody knows how far it came.';
 
 /** The agent has ended. Without a result its author reads why there is none; one that comes later still counts. */
-export const endRun = (context: ReviewContext, ref: string, whyNone: NoResult): void =>
+export const endRun = (context: ReviewContext, ref: string, whyNone: string): void =>
   writeReviews(context, (db) =>
     transaction(db, () => {
       const leave = `UPDATE jobs SET phase = 'unknown' WHERE ref = ? AND phase IN ('running', 'waiting')`;
       const isUnanswered = statement(db, leave).run(ref).changes > 0;
       addFirstReport(db, ref, 'delivered');
       const explain = `INSERT INTO reports (ref, sequence, payload) SELECT ref, 2,
-        json_patch(json_object('revision', revision, 'status', 'blocked', 'audience', 'participant'), ?)
+        json_object('revision', revision, 'status', 'blocked', 'summary', ?, 'audience', 'participant')
         FROM jobs WHERE ref = ?`;
-      if (isUnanswered) statement(db, explain).run(JSON.stringify(whyNone), ref);
+      if (isUnanswered) statement(db, explain).run(whyNone, ref);
       const first = 'SELECT payload FROM reports WHERE ref = ? AND sequence = 1';
       const payload = statement(db, first).pluck().get(ref) as string;
       statement(db, 'UPDATE reports SET fingerprint = ? WHERE ref = ? AND sequence = 1').run(hashReview(payload), ref);
@@ -190,11 +187,25 @@ export const dueReports = (context: ReviewContext): DueReport[] =>
         WHERE sent = 0 ORDER BY ref, sequence`,
     )
       .all()
-      .map((report) => ({ ...report, payload: JSON.parse(report.payload) as Record<string, unknown> })),
+      .map((report) => ({ ...report, payload: payloadOf(report.payload) })),
   );
+
+/** An earlier version stored some in another order, and with a member that the service doesn't know. */
+function payloadOf(text: string): Record<string, unknown> {
+  const { uncertain: _, audience, ...payload } = JSON.parse(text) as Record<string, unknown>;
+  return { ...payload, audience };
+}
 
 export const reportSent = (context: ReviewContext, { ref, sequence }: Pick<DueReport, 'ref' | 'sequence'>): void =>
   writeReviews(
     context,
     (db) => void statement(db, 'UPDATE reports SET sent = 1 WHERE ref = ? AND sequence = ?').run(ref, sequence),
   );
+
+/** Of these, where nobody knows whether the agent had the latest text: its run broke off, and there is no result. */
+export const doubtfulFeedback = (context: ReviewContext, places: readonly FeedbackPlace[]): FeedbackPlace[] =>
+  readReviews(context, 'reports', [], (db) => {
+    const latest = `SELECT payload ->> 'summary' FROM jobs LEFT JOIN reports USING (ref)
+      WHERE round_id = ? AND feedback = ? ORDER BY revision DESC, sequence DESC LIMIT 1`;
+    return places.filter(({ round, feedback }) => statement(db, latest).pluck().get(round, feedback) === brokeOff);
+  });

@@ -192,7 +192,7 @@ describe('a result', () => {
     expect(changes).toEqual([false, false, false]);
     // Its agent may still be at it.
     expect(reviews.openJobs(context)).toMatchObject([{ ref, phase: 'done', heard: true }]);
-    reviews.endRun(context, ref, { summary: 'No answer' });
+    reviews.endRun(context, ref, 'No answer');
     expect(reviews.openJobs(context)).toEqual([]);
     expect(reviews.dueReports(context).map(({ sequence, payload }) => [sequence, JSON.stringify(payload)])).toEqual([
       [1, '{"revision":1,"status":"delivered"}'],
@@ -206,14 +206,22 @@ describe('a result', () => {
 
   test('comes late, after its author has read why there is none', () => {
     const ref = running();
-    for (let times = 0; times < 2; times++) reviews.endRun(context, ref, { summary: 'No answer' });
+    for (let times = 0; times < 2; times++) reviews.endRun(context, ref, 'No answer');
     reviews.reportFromSession(context, target, answer(ref, { outcome_kind: 'conclusion', verified_url: undefined }));
     expect(reviews.openJobs(context)).toEqual([]);
-    expect(reviews.dueReports(context).map(({ sequence, payload }) => ({ sequence, ...payload }))).toMatchObject([
-      { sequence: 1, status: 'delivered' },
-      { sequence: 2, status: 'blocked', summary: 'No answer' },
-      { sequence: 3, status: 'completed', outcomeKind: 'conclusion' },
-    ]);
+    const due = () => reviews.dueReports(context).map(({ payload }) => JSON.stringify(payload));
+    const reports = [
+      '{"revision":1,"status":"delivered"}',
+      '{"revision":1,"status":"blocked","summary":"No answer","audience":"participant"}',
+      '{"revision":1,"status":"completed","summary":"It is bigger.","outcomeKind":"conclusion","audience":"participant"}',
+    ];
+    expect(due()).toEqual(reports);
+
+    const db = new SQLite(reviews.reviewFile(context));
+    const earlier = '{"revision":1,"status":"blocked","audience":"participant","summary":"No answer","uncertain":true}';
+    db.prepare('UPDATE reports SET payload = ? WHERE sequence = 2').run(earlier);
+    db.close();
+    expect(due()).toEqual(reports);
   });
 
   test.each([
