@@ -31,6 +31,8 @@ export interface GitlabReference {
 export interface RelayCursor extends NoteCursor {
   /** Notes that the service refused, by id, and how often. They are offered again for a while. */
   refused: Record<string, { times?: number; reference: GitlabReference }>;
+  /** So many of the newest notes fit into one answer. Absent: 100. */
+  length?: number;
   /** The end of the last sweep, in Unix seconds. */
   last_poll?: number;
 }
@@ -107,17 +109,22 @@ export async function relayNotes(
 
   /** A page of a list. Where its texts are too long for one answer, it comes in parts. */
   async function* read(list: string, page: number, length = 100): AsyncGenerator<Part> {
-    const entries: unknown = await ask(`${place}/${list}per_page=${length}&page=${page}`).catch((error: unknown) => {
-      if (codeOf(error) !== 'gitlab_response_too_large') throw error;
-    });
-    if (entries !== undefined) return yield { entries, follows: more() };
-    if (length === 1) return yield { entries: [], follows: more(), tooLong: true };
+    if (length <= (cursor.length ?? length)) {
+      const entries: unknown = await ask(`${place}/${list}per_page=${length}&page=${page}`).catch((error: unknown) => {
+        if (codeOf(error) !== 'gitlab_response_too_large') throw error;
+      });
+      if (entries !== undefined) return yield { entries, follows: more() };
+      if (length === 1) return yield { entries: [], follows: more(), tooLong: true };
+      advance({ ...cursor, length: length / 10 });
+    }
     for (let next = page * 10 - 9, follows = true; follows && next <= page * 10; next++) {
       for await (const part of read(list, next, length / 10)) {
         yield part;
         ({ follows } = part);
       }
     }
+    // The next one may fit again.
+    advance({ ...cursor, length });
   }
 
   async function relayAll(found: ReadonlyMap<string, number>) {
@@ -179,12 +186,17 @@ export async function relayNotes(
   }
   for (let count = 0; count < pagesAtOnce; count++) {
     let page = examinePage(cursor, [], true);
+    let parts = 0;
     for await (const { entries, follows } of read('notes?sort=desc&order_by=created_at&', cursor.page)) {
       page = examinePage(cursor, entries, follows, page);
+      parts++;
       if (page.last) break;
     }
+    // What was deleted between two parts has moved others up, past the place where they were looked for.
+    if (parts > 1 && page.fresh.size > 0) page = { ...page, last: false };
+    const { length } = cursor;
     await relayAll(page.fresh);
-    advance({ ...turnPage(cursor, page), ...(page.last && { last_poll: Math.floor(now() / 1000) }) });
+    advance({ ...turnPage(cursor, page), length, ...(page.last && { last_poll: Math.floor(now() / 1000) }) });
     if (page.fresh.size > 0) await save();
     if (page.last) return;
   }

@@ -203,10 +203,36 @@ test('long logs hold back no comment, and a quiet minute beside them asks for li
   // Nobody can tell in which discussion they stand.
   expect(logged).toHaveLength(thread.length);
 
+  await clock.advance(minute);
   asked = [];
   await clock.advance(minute);
-  expect(asked.length).toBeLessThan(7);
+  // The newest note and the one before, and no answer that is too long.
+  expect(asked).toHaveLength(4);
   expect(logged).toHaveLength(thread.length);
+
+  // Once short ones follow, they don't come one by one for ever.
+  for (let id = 201; id <= 400; id++) write(1, id);
+  asked = [];
+  await clock.advance(minute);
+  expect(relayed).toHaveLength(others.length + 200);
+  expect(asked.length).toBeLessThan(120);
+});
+
+test('no comment is lost when another is deleted between two parts of a page', async () => {
+  write(1, 1, { size: 0.6 });
+  write(1, 2, { size: 0.6 });
+  receiver.start();
+  await clock.advance(0);
+  for (let id = 11; id <= 25; id++) {
+    await clock.advance(2000);
+    write(1, id);
+  }
+  failing = (path) => {
+    if (path.includes('/notes') && path.endsWith('&page=2')) notes[1] = notes[1]!.filter(({ id }) => id !== 25);
+    return undefined;
+  };
+  await clock.advance(minute);
+  expect(relayed).toHaveLength(2 + 14);
 });
 
 test('while the service is away, nothing counts as relayed', async () => {

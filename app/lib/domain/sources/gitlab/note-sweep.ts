@@ -8,7 +8,7 @@ import { nativeID } from '../../artifacts/artifact-identity.js';
 export interface NoteCursor {
   /** Earlier notes are never relayed. */
   since: number;
-  /** Where the sweep goes on. */
+  /** Where the sweep goes on, in pages of 100. */
   page: number;
   /** The newest note that the sweep has met; null between sweeps. */
   upper: number | null;
