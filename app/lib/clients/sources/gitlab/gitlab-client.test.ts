@@ -67,18 +67,24 @@ test.each<[string, (response: ServerResponse) => unknown, string]>([
   expect(asked).toHaveLength(1);
 });
 
-test('whoever never answers is given up', async () => {
-  answer = () => {};
-  const given = gitlabRequest({ instance, token }, '/version', { timeout: 300 });
-  await expect(given).rejects.toThrow('gitlab_network_unavailable');
+const begun = (response: ServerResponse) => void response.writeHead(200).write('[');
+
+test.each<[string, (response: ServerResponse) => void, string, string]>([
+  ['whoever never answers', () => {}, '/projects/5/notes?per_page=100&page=1', 'gitlab_network_unavailable'],
+  ['a slow list', begun, '/projects/5/notes?per_page=10&page=1', 'gitlab_response_too_large'],
+  ['a slow list of one', begun, '/projects/5/notes?per_page=1&page=10', 'gitlab_network_unavailable'],
+  ['anything else that is slow', begun, '/version', 'gitlab_network_unavailable'],
+])('%s is given up', async (_, given, path, code) => {
+  answer = given;
+  await expect(gitlabRequest({ instance, token }, path, { timeout: 300 })).rejects.toThrow(code);
 });
 
 test('the largest answer is taken, and a caller who gives up need not wait', async () => {
   answer = (response) => response.end(`"${' '.repeat(mebibytes - 2)}"`);
   expect(await gitlabRequest({ instance, token }, '/version')).toHaveLength(mebibytes - 2);
   const controller = new AbortController();
-  answer = () => controller.abort();
-  const given = gitlabRequest({ instance, token }, '/version', { signal: controller.signal });
+  answer = (response) => response.writeHead(200).write('[', () => controller.abort());
+  const given = gitlabRequest({ instance, token }, '/projects?per_page=100', { signal: controller.signal });
   await expect(given).rejects.toThrow('gitlab_request_cancelled');
 });
 
