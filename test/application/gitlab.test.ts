@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { localService } from '../support/account.js';
 import { connectedOpenClaw } from '../support/agents/application.js';
 import { readStoredProfile, startApplication } from '../support/application.js';
@@ -13,7 +13,9 @@ async function begin() {
   const url = `${instance}/ann/garden/-/merge_requests/3`;
   const saved = await application.tavirn.api(path, { action: 'save', instance, token: 'glpat-ann' });
   const chat = await openclaw.open({ name: 'garden' });
-  await openclaw.say(chat, `Look after ${url}`);
+  // This computer's clock is an hour fast, and set right afterwards.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+  await openclaw.say(chat, `Look after ${url}`).finally(() => vi.useRealTimers());
   const answer = async () => (await openclaw.transcript(chat))[1]?.steps.at(-1);
   return {
     ...{ ...computer, instance, url, saved, chat },

@@ -49,11 +49,11 @@ export function composeGitlab({ ground, accounts, reception, watched }: SourceNe
   });
 
   /** The instance as an agent may ask it, as long as the account stays the same and the application runs. */
-  function instanceFor(context: ArtifactContext, url: string) {
+  function instanceFor(context: ArtifactContext, url: string, onTime?: (time: number) => void) {
     const connection = gitlabCredentials(context.owner, url);
     if (!connection?.enabled) throw new Failure('gitlab_instance_not_enabled');
     const ask = async (path: string) => {
-      const answer = await gitlabRequest(connection, path, { signal: accounts.untilQuit('reads') });
+      const answer = await gitlabRequest(connection, path, { signal: accounts.untilQuit('reads'), onTime });
       context.assertCurrent();
       return answer as unknown;
     };
@@ -62,8 +62,10 @@ export function composeGitlab({ ground, accounts, reception, watched }: SourceNe
   const mergeRequests: ArtifactPlatforms['gitlab'] = {
     covers: (owner, url) => Boolean(gitlabCredentials(owner, url)),
     async resolve(context, url) {
-      const { connection, ask } = instanceFor(context, url);
-      return { object: await resolveGitlabMR(connection, url, ask), tenant_key: connection.account_id };
+      let bound_at: number | undefined;
+      const { connection, ask } = instanceFor(context, url, (time) => (bound_at = time));
+      const object = await resolveGitlabMR(connection, url, ask);
+      return { object, tenant_key: connection.account_id, bound_at };
     },
     async verify(context, manifest, operation) {
       const { connection, ask } = instanceFor(context, manifest.object.url);

@@ -5,6 +5,7 @@ import { localService } from '../../../../test/support/account.js';
 import { knownDevice } from '../../../../test/support/device.js';
 import { temporaryFolder } from '../../../../test/support/temporary.js';
 import { codeOf } from '../../contracts/failure.js';
+import { artifactIdentity } from '../../domain/artifacts/artifact-identity.js';
 import * as store from '../../repositories/artifacts/artifact-store.js';
 import { bindArtifact, disableArtifact, type BindInput, type ResolvedArtifact } from './binding-requests.js';
 import { syncArtifactBindings, syncArtifactDeletions } from './binding-sync.js';
@@ -59,6 +60,16 @@ describe('binding', () => {
     });
     const [one, two] = calls();
     expect(two).toEqual(one);
+  });
+
+  test("keeps the time of the first request, by the clock of the user's own GitLab", async () => {
+    const own = 'http://git.lan';
+    const object = { ...artifactIdentity('gitlab', 'merge_request', '5_3', own), title: '', url: `${own}/a/b` };
+    const at = async (bound_at: number) => {
+      const { binding_id } = await bind({}, async () => ({ object, tenant_key: '7', bound_at }));
+      return stored(binding_id).bound_at;
+    };
+    expect([await at(1000), await at(2000)]).toEqual([1000, 1000]);
   });
 
   test('is refused to another conversation before the service hears of it', async () => {

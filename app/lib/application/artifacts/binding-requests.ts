@@ -22,6 +22,8 @@ export interface ResolvedArtifact {
   object: ArtifactIdentity & Partial<ArtifactObject>;
   tenant_key?: string;
   locally_verified?: boolean;
+  /** The platform's own time at that moment, where it tells. */
+  bound_at?: number;
 }
 
 type ResolveArtifact = (url: string) => Promise<ResolvedArtifact>;
@@ -126,7 +128,7 @@ function newRecord(
   return {
     ...found,
     object,
-    ...(object.provider === 'gitlab' && { bound_at: kept?.bound_at ?? Date.now() }),
+    ...(object.provider === 'gitlab' && { bound_at: kept?.bound_at ?? found.bound_at ?? Date.now() }),
     device_id: identity.device,
     session_id: input.session,
     agent_id: input.agent,

@@ -21,7 +21,7 @@ export interface ArtifactBinding {
   tenant_key?: string;
   /** Found with this computer's own credentials, not by the hosted service. */
   locally_verified?: boolean;
-  /** Where notes are read from here: those since this time. */
+  /** Where notes are read from here: those since this time, by the platform's clock if it told the time. */
   bound_at?: number;
   /** Who spoke to the agent when it made the artifact, as the agent's host says. Null: the host didn't know. */
   original_sender?: OriginalSender | null;

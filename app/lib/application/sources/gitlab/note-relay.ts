@@ -40,8 +40,8 @@ export interface RelayCursor extends NoteCursor {
 interface Dependencies {
   ask: AskGitlab;
   relay(reference: GitlabReference): Promise<unknown>;
-  /** How far the instance's clock is ahead of this computer's, in milliseconds. */
-  clockLead(): number;
+  /** With its latest answer, or this computer's where it doesn't tell. */
+  instanceTime(): number;
   /** Whether another page follows the one that was read last. */
   more(): boolean;
   /** Remembers each step forward. */
@@ -71,14 +71,12 @@ interface Part {
 const pagesAtOnce = 16;
 /** About once a minute. */
 const mostRefusals = 30;
-/** Clocks that differ by less count as alike. */
-const clockTolerance = 2000;
 
 /** One step through the notes of a merge request. Each new one is relayed with the discussion in which it stands. */
 export async function relayNotes(
   { binding, connection }: WatchedMergeRequest,
   kept: RelayCursor | undefined,
-  { ask, relay, clockLead, more, keep, save, dropped, unreadable, now }: Dependencies,
+  { ask, relay, instanceTime, more, keep, save, dropped, unreadable, now }: Dependencies,
 ): Promise<void> {
   const { object, origin, tenant_key = '', bound_at = 0 } = binding;
   const place = mergeRequestPath(object.native_id);
@@ -86,10 +84,8 @@ export async function relayNotes(
 
   const { externalId } = await resolveGitlabMR(connection, object.url, ask);
   if (externalId !== object.externalId) throw new Failure('gitlab_object_identity_mismatch');
-  const lead = clockLead();
-  const bound = bound_at + (Math.abs(lead) > clockTolerance ? lead : 0);
-  // This computer's clock may have been set right since the binding.
-  let cursor = kept ? resumed(kept) : { ...newCursor(Math.min(bound, now() + lead)), refused: {} };
+  // Some bindings have this computer's time, and its clock may have been fast.
+  let cursor = kept ? resumed(kept) : { ...newCursor(Math.min(bound_at, instanceTime())), refused: {} };
 
   const advance = (next: RelayCursor) => keep((cursor = next));
   if (!kept) advance(cursor);

@@ -249,11 +249,20 @@ test('while the service is away, nothing counts as relayed', async () => {
 test.each([
   ["the instance's clock is slow", -3 * minute, 0],
   ["the instance's clock is fast", 3 * minute, 0],
-  ["this computer's clock was fast until now", 0, 60 * minute],
-])('no note is lost where %s', async (_, off, wasAhead) => {
-  lead = off;
-  bindings[0]!.bound_at! += wasAhead;
+  ["this computer's clock was set since the link", 0, 60 * minute],
+])('no note is lost where %s', async (_, off, set) => {
+  [lead, back] = [off, set];
+  bindings[0]!.bound_at = clock.now() + lead;
   notes[1] = [{ id: 10, created_at: new Date(clock.now() + lead - 5000).toISOString() }];
+  write(1, 11);
+  await clock.advance(2000);
+  receiver.start();
+  await clock.advance(0);
+  expect(relayed).toEqual(['11']);
+});
+
+test("a link with the time of this computer's clock, which was fast, misses no note after the first look", async () => {
+  bindings[0]!.bound_at! += 60 * minute;
   failing = (path) => (path.includes('/notes') ? new Failure('gitlab_network_unavailable') : undefined);
   receiver.start();
   await clock.advance(0);

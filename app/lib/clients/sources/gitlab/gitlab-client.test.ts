@@ -19,12 +19,22 @@ beforeEach(async () => {
 });
 
 test('a read carries the token, and ids come back with all their digits', async () => {
-  const times: number[] = [];
   answer = (response) => response.end('{"id": 12345678901234567890}');
-  const user = await gitlabRequest({ instance: `${instance}/`, token }, '/user', { onTime: (at) => times.push(at) });
+  const user = await gitlabRequest({ instance: `${instance}/`, token }, '/user');
   expect(user).toEqual({ id: '12345678901234567890' });
   expect(asked[0]).toMatchObject({ url: '/git/api/v4/user', headers: { 'private-token': token } });
-  expect(Math.abs(times[0]! - Date.now())).toBeLessThan(5000);
+});
+
+test.each([
+  [{ date: 'Mon, 05 Jan 2026 09:00:00 GMT' }, ['2026-01-05T09:00:00.000Z']],
+  [{ date: 'Mon, 05 Jan 2026 09:00:00 GMT', age: '3600' }, ['2026-01-05T10:00:00.000Z']],
+  [{ date: 'today' }, []],
+])('the head %j tells the time %j', async (head, expected) => {
+  const times: string[] = [];
+  answer = (response) => response.writeHead(200, head).end('{}');
+  const onTime = (time: number) => times.push(new Date(time).toISOString());
+  await gitlabRequest({ instance, token }, '/version', { onTime });
+  expect(times).toEqual(expected);
 });
 
 test.each([
