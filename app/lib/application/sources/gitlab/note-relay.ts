@@ -137,9 +137,10 @@ export async function relayNotes(
     // Relaying takes its time, in which discussions may have moved up, past the place where they were looked for.
     if (fresh.size > 0 && fresh.size < found.size) return relayAll(fresh);
     for (const [id, time] of fresh) {
-      if (!(await exists(id))) continue;
-      if (isComplete) throw new Failure('gitlab_discussion_unavailable');
-      unreadable(id);
+      if (await exists(id)) {
+        if (isComplete) throw new Failure('gitlab_discussion_unavailable');
+        unreadable(id);
+      }
       advance(withRelayed(cursor, id, time));
     }
   }
@@ -190,6 +191,7 @@ export async function relayNotes(
     }
     // What was deleted between two parts has moved others up, past the place where they were looked for.
     if (parts > 1 && page.fresh.size > 0) page = { ...page, last: false };
+    // What fits of the discussions says nothing about the notes.
     const { length } = cursor;
     await relayAll(page.fresh);
     advance({ ...turnPage(cursor, page), length, ...(page.last && { last_poll: Math.floor(now() / 1000) }) });
