@@ -9,7 +9,7 @@ import type { Ledger } from '../store/ledger.js';
 import type { Batch, Target } from '../store/records.js';
 import { moduleOf, type Activity, type Follow } from './activity.js';
 import { bindingOf } from './bindings.js';
-import { feedbackOf, type Payload } from './feedback.js';
+import { deletedBy, feedbackOf, type Payload } from './feedback.js';
 import { composeMessage } from './message.js';
 import { ownReplies, readReceipt, writeManifest } from './replies.js';
 
@@ -32,15 +32,25 @@ export type Delivery = ReturnType<typeof createDelivery>;
 export function createDelivery({ assignment, ledger, agents, health, follow, say, wait }: Dependencies) {
   const { statePath } = assignment;
 
+  /** What of its feedback is for the agent. That holds until the next wait: people may delete more meanwhile. */
+  function sift({ artifact }: Batch, own: ReadonlySet<string>) {
+    const deleted = new Set(ledger.deletionsAt(artifact).flatMap(deletedBy));
+    const left = (payload: Payload) => feedbackOf(payload).filter(({ key }) => !own.has(key) && !deleted.has(key));
+    const skipReason = (payload: Payload) => {
+      if (left(payload).length > 0) return undefined;
+      return feedbackOf(payload).every(({ key }) => own.has(key)) ? 'confirmed_self_reply' : 'record_only';
+    };
+    return { left, skipReason };
+  }
+
   /** Everything up to the agent, in this order. A failure's code says why the batch waits, or can't be delivered. */
   async function begin(batch: Batch, activity: Activity): Promise<void> {
     // The artifact's last run is over and its receipt closed: what that names is the agent's own writing.
     const own = ownReplies(statePath, ledger.batchesOf(batch.artifact));
-    const foreign = (payload: Payload) => feedbackOf(payload).filter(({ key }) => !own.has(key));
-    const isOwn = (payload: Payload) => foreign(payload).length === 0;
+    const early = sift(batch, own);
     // Then nobody has to be asked.
-    if (batch.target && ledger.tasksOf(batch.id).every(({ payload }) => isOwn(payload))) {
-      return void ledger.begin(batch.id, batch.target, isOwn);
+    if (batch.target && ledger.tasksOf(batch.id).every(({ payload }) => early.skipReason(payload))) {
+      return void ledger.begin(batch.id, batch.target, early.skipReason);
     }
 
     const binding = bindingOf(assignment, batch);
@@ -53,8 +63,9 @@ export function createDelivery({ assignment, ledger, agents, health, follow, say
     if (activity.calledOff) return;
 
     activity.handedOver = true;
-    if (!ledger.begin(batch.id, target, isOwn)) return;
-    const feedback = ledger.unsettled(batch.id).flatMap(({ payload }) => foreign(payload));
+    const { left, skipReason } = sift(batch, own);
+    if (!ledger.begin(batch.id, target, skipReason)) return;
+    const feedback = ledger.unsettled(batch.id).flatMap(({ payload }) => left(payload));
     const message = composeMessage(binding.object, batch.id, feedback);
     await see(batch, activity, { batch: batch.id, target, message });
   }

@@ -31,30 +31,41 @@ export interface Feedback {
 type Fields = Record<string, any>;
 
 /** What an agent handles of a task. Without any, the task is only recorded. */
-export function feedbackOf(payload: Payload): Feedback[] {
-  const content: Fields = parseJSON(str(payload.message)) ?? {};
+export const feedbackOf = (payload: Payload): Feedback[] =>
+  remarksIn(payload)
+    .filter((event) => !['deleted', 'dismissed'].includes(actionOf(event)))
+    .map(remark);
+
+/** The keys of what a task says was deleted. */
+export const deletedBy = (payload: Payload): string[] =>
+  remarksIn(payload)
+    .filter((event) => actionOf(event) === 'deleted')
+    .map((event) => remark(event).key);
+
+function remarksIn({ message }: Payload): Fields[] {
+  const content: Fields = parseJSON(str(message)) ?? {};
   const events: unknown[] = Array.isArray(content.events) ? content.events : [content];
-  return events.map((event) => (event ?? {}) as Fields).flatMap((event) => (isForAgent(event) ? [remark(event)] : []));
+  return events.map((event) => (event ?? {}) as Fields).filter(isRemark);
 }
 
-/** Reviews, comments and their edits; not what merely happened, such as a merge. */
-function isForAgent(event: Fields): boolean {
-  const written = event.action !== 'deleted' && event.action !== 'dismissed';
+/** Reviews and comments; not what merely happened, such as a merge. */
+function isRemark(event: Fields): boolean {
   switch (event.type) {
     case 'github_pr_event':
     case 'github_issue_event':
-      if (event.event_type === 'pull_request_review') return written && str(event.body).trim() !== '';
-      return written && (event.event_type === 'issue_comment' || event.event_type === 'pull_request_review_comment');
+      if (event.event_type === 'pull_request_review') return str(event.body).trim() !== '';
+      return event.event_type === 'issue_comment' || event.event_type === 'pull_request_review_comment';
     case 'collaboration_push':
-      return written && reference(event).kind === 'comment';
+      return reference(event).kind === 'comment';
     case 'google_docs_comment':
-      return written;
+      return true;
     default:
-      return written && str(event.type).endsWith('_comment_reference');
+      return str(event.type).endsWith('_comment_reference');
   }
 }
 
 const reference = (event: Fields): Fields => (event.reference ?? event) as Fields;
+const actionOf = (event: Fields): string => str(reference(event).action ?? event.action);
 
 function remark(event: Fields): Feedback {
   const [copy] = eventPresentation({ message: JSON.stringify(event) }).event_items ?? [];
@@ -62,7 +73,7 @@ function remark(event: Fields): Feedback {
   const id = event.event_type === 'pull_request_review' ? review_id : (comment_id ?? '');
   const { page_id, property_id } = reference(event);
   return {
-    key: replyKey(kindOf(event), reply_id ?? id),
+    key: replyKey(kindOf(event), reply_id || id),
     author: actor,
     text: copy?.generated_text ? '' : text,
     comment_id: id,

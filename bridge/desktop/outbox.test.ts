@@ -39,7 +39,7 @@ test.each([true, false])('each state of a task is seen once, with looks in betwe
   intake.take([{ id: 'a', payload: { object, message, binding_id: origin.id, binding_version: 1 } }]);
   const { id } = ledger.openBatches()[0]!;
   const steps = [
-    () => ledger.begin(id, { session_id, agent_id }, () => false),
+    () => ledger.begin(id, { session_id, agent_id }, () => undefined),
     () => ledger.observe(id),
     () => ledger.observe(id, 'runtime_waiting_user'),
     () => ledger.close(id, { action: 'uncertain', error: 'reply_outcome_unknown' }),

@@ -3,9 +3,11 @@ import type { Database } from 'better-sqlite3';
 import { statement, transaction } from '../../app/lib/repositories/storage/sqlite.js';
 import type { Payload } from '../delivery/feedback.js';
 import {
+  artifactOfTask,
   batchOf,
   journaled,
   taskOf,
+  tellsOfDeletion,
   type Batch,
   type BatchRow,
   type Target,
@@ -120,6 +122,12 @@ export function createLedger({ db, now, changed }: Dependencies) {
   /** Those of a batch that its outcome is about; an agent's own replies are settled apart. */
   const unsettled = (batch: string) => tasksOf(batch).filter(({ result }) => isUnsettled(result));
 
+  /** Of tasks that may be long over: one that was damaged since mustn't hold up the others. */
+  function payloadsOf(condition: string, ...values: string[]): Payload[] {
+    const found = sql(`SELECT payload FROM task WHERE ${condition} AND json_valid(payload)`).pluck();
+    return (found.all(...values) as string[]).map((text) => JSON.parse(text) as Payload);
+  }
+
   return {
     /** What came before, on whichever road, isn't taken again. Without a place a task is only recorded. */
     take(arrivals: readonly Arrival[]): void {
@@ -154,6 +162,9 @@ export function createLedger({ db, now, changed }: Dependencies) {
     tasksOf,
     unsettled,
 
+    /** What says that something was deleted there. */
+    deletionsAt: (artifact: string) => payloadsOf(`${tellsOfDeletion} AND ${artifactOfTask} = ?`, artifact),
+
     wait(batch: string, reason: string): void {
       change(() => {
         sql('UPDATE batch SET wait_reason = ? WHERE id = ?').run(reason, batch);
@@ -162,16 +173,16 @@ export function createLedger({ db, now, changed }: Dependencies) {
     },
 
     /**
-     * The agent is about to hear of the batch. False when nothing is left for it: it was called off meanwhile, or it
-     * holds only what the agent wrote itself, which came back as feedback.
+     * The agent is about to hear of the batch, but for the tasks that have a reason to be skipped. False when nothing is
+     * left for it, or the batch was called off meanwhile.
      */
-    begin(batch: string, target: Target, isOwnReply: (payload: Payload) => boolean): boolean {
+    begin(batch: string, target: Target, skipReason: (payload: Payload) => TaskResult['skip_reason']): boolean {
       return change(() => {
         if (stateOf(batch) !== 'queued') return false;
         sql('UPDATE batch SET target = ?, started_at = ? WHERE id = ?').run(JSON.stringify(target), now(), batch);
         for (const { id, payload } of tasksOf(batch)) {
-          if (!isOwnReply(payload)) continue;
-          conclude(id, { action: 'ack', error: '', record_only: true, skip_reason: 'confirmed_self_reply' });
+          const skip_reason = skipReason(payload);
+          if (skip_reason) conclude(id, { action: 'ack', error: '', record_only: true, skip_reason });
         }
         const left = unsettled(batch).length > 0;
         setState(batch, left ? 'starting' : 'closed');

@@ -61,6 +61,10 @@ export interface TaskRow {
 
 export type BatchRow = Omit<Batch, 'target'> & { target: string | null };
 
+/** In SQL. The event is JSON within the payload's JSON. */
+export const tellsOfDeletion = String.raw`instr(payload, '\"deleted\"')`;
+export const artifactOfTask = `payload ->> '$.object.externalId'`;
+
 export const taskOf = ({ id, payload, result }: TaskRow): Task => ({
   id,
   payload: JSON.parse(payload) as Payload,

@@ -203,11 +203,13 @@ test('events are found by their aliases and batches, unless these are ambiguous'
   const shared = 'b'.repeat(32);
   const batched = (id: string, batch_id: string) => agentTarget({ id, batch_id });
   const ownAnswer = { ...batched('own', 'b2'), status: 'skipped', skip_reason: 'confirmed_self_reply' } as const;
+  const deleted = { ...batched('deleted', 'b2'), status: 'skipped', skip_reason: 'record_only' } as const;
   const items = [
     eventRecord('x', { aliases: [alias, shared], targets: [batched('x', 'b1'), batched('x2', 'b2')] }),
     eventRecord('y', { aliases: [shared], targets: [batched('y', 'b2')], event_items: [{ title: 'y' }] }),
     eventRecord('z', { aliases: ['z'], targets: [batched('z', 'b3')] }),
     eventRecord('own', { targets: [ownAnswer], event_items: [{ title: 'own' }] }),
+    eventRecord('deleted', { targets: [deleted], event_items: [{ title: 'deleted' }] }),
   ];
   events.saving(statePath, device, (save) => items.forEach((event) => save(event)));
 
@@ -217,7 +219,7 @@ test('events are found by their aliases and batches, unless these are ambiguous'
     [items[0]!, items[1]!].sort((a, b) => (a.id < b.id ? -1 : 1)).map(({ event_items }) => event_items[0]),
   );
   expect(events.detail(statePath, device, eventId('own')).related).toHaveLength(3);
-  expect(events.inBatches(statePath, device, ['b2', 'b3'])).toHaveLength(4);
+  expect(events.inBatches(statePath, device, ['b2', 'b3'])).toHaveLength(5);
   for (const id of [shared, 'unknown']) expect(() => events.detail(statePath, device, id)).toThrow('event_not_found');
   const resolved = [alias, shared, alias.toUpperCase(), 'z'].map((id) =>
     events.resolveSignalAlias(statePath, device, id),
