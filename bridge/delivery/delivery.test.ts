@@ -118,6 +118,23 @@ test('a comment that is deleted while its agent is asked is only recorded', asyn
   expect(ledger.openBatches()).toEqual([]);
 });
 
+test('an edit is told as one only to whom the comment was told before', async () => {
+  const { receive, deliver, ledger } = conversation();
+  receive(said(1));
+  receive(said(2), edited(2));
+  const first = await deliver();
+  expect(first).toMatchObject([[{ text: 'created 1' }, { text: 'edited 2' }]]);
+  expect(first.flat().some((entry) => 'edited' in entry)).toBe(false);
+
+  receive(said(3));
+  ledger.close(ledger.openBatches()[0]!.id, { action: 'fail', error: 'delivery_confirmed_not_delivered' });
+  for (const id of [1, 3]) receive(edited(id));
+  const [[known, fresh] = []] = await deliver();
+  expect(known).toMatchObject({ text: 'edited 1', edited: true });
+  expect(fresh).toMatchObject({ text: 'edited 3' });
+  expect(fresh).not.toHaveProperty('edited');
+});
+
 test('a comment whose record was damaged after its delivery holds up no later one', async () => {
   const { damageRecords, receive, deliver } = conversation();
   receive(said(1));

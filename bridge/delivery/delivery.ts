@@ -63,9 +63,13 @@ export function createDelivery({ assignment, ledger, agents, health, follow, say
     if (activity.calledOff) return;
 
     activity.handedOver = true;
+    const known = new Set(ledger.heardBefore(batch).flatMap((payload) => feedbackOf(payload).map(({ key }) => key)));
     const { left, skipReason } = sift(batch, own);
     if (!ledger.begin(batch.id, target, skipReason)) return;
-    const feedback = ledger.unsettled(batch.id).flatMap(({ payload }) => left(payload));
+    const feedback = ledger
+      .unsettled(batch.id)
+      .flatMap(({ payload }) => left(payload))
+      .map((entry) => (known.has(entry.key) ? { ...entry, edited: true as const } : entry));
     const message = composeMessage(binding.object, batch.id, feedback);
     await see(batch, activity, { batch: batch.id, target, message });
   }

@@ -23,6 +23,8 @@ export interface Feedback {
   path?: string;
   line?: number;
   url: string;
+  /** The agent was told an earlier version. */
+  edited?: true;
   discussion_id?: string;
   page_id?: string;
   property_id?: string;

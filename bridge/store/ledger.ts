@@ -164,6 +164,12 @@ export function createLedger({ db, now, changed }: Dependencies) {
 
     /** What says that something was deleted there. */
     deletionsAt: (artifact: string) => payloadsOf(`${tellsOfDeletion} AND ${artifactOfTask} = ?`, artifact),
+    /** What the conversation of the batch has heard of the artifact so far. */
+    heardBefore({ artifact, binding_id }: Batch): Payload[] {
+      const heard = `iif(json_valid(result), result ->> 'action' = 'ack' AND result ->> 'record_only' IS NULL, FALSE)`;
+      const there = 'batch_id IN (SELECT id FROM batch WHERE artifact = ? AND binding_id = ?)';
+      return payloadsOf(`${there} AND ${heard}`, artifact, binding_id);
+    },
 
     wait(batch: string, reason: string): void {
       change(() => {
