@@ -52,7 +52,7 @@ export async function createHermes({ home, program, follower, service }: Options
     /** In the older one each terminal runs its own turns. */
     setGeneration,
     /** A conversation in a terminal of its own. "/compress" and the like change its session. */
-    open: () => openTerminal<Answer>(launcher, { cwd: home }),
+    open: (cwd = home) => openTerminal<Answer>(launcher, { cwd }),
     /** Everything that was said in a session. */
     async transcript(session: string): Promise<Turn[]> {
       return JSON.parse(await text(run(['sessions', 'export', session]).stdout)) as Turn[];

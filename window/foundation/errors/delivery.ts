@@ -30,6 +30,7 @@ export const deliveryErrors = {
   original_session_not_found: '找不到原对话，它可能已删除或归档，反馈无法送达。',
   original_session_ambiguous: '有多个对话与来源相符，无法确定送往哪一个。',
   original_session_unavailable: '暂时无法打开原对话。请确认 Agent 正在运行。',
+  conversation_folder_missing: '这个对话的文件夹不见了。恢复后会继续投递。',
 
   pause_before_resolving: '接收进程正在使用这份记录。请在首页停止接收，等停止后再确认。',
   resolution_receiver_busy: '正在保存另一项核查结果。请稍后重试。',

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
 import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes/installation.js';
@@ -7,6 +6,7 @@ import { parseJSON } from '../../../domain/json.js';
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
 import { presentProgram } from '../../present-program.js';
+import { checkFolder } from '../driver/conversation.js';
 import { runFolder } from '../driver/executions.js';
 import type { Delivery, Road } from '../driver/road.js';
 import { changeExecution } from '../protocol/executions.js';
@@ -36,11 +36,10 @@ export function createClaudeCommandLine({ environment, wait }: Dependencies): Ro
   }
 
   async function check(manifest: Manifest, conversation: SessionRecord): Promise<void> {
-    const { cwd = '', transcript } = conversation;
+    const { cwd, transcript } = conversation;
     await programOf(manifest, conversation);
     if (transcript && !existsSync(transcript)) throw new Failure('original_session_not_found');
-    const folder = await stat(cwd).catch(() => null);
-    if (!folder?.isDirectory()) throw new Failure('original_session_unavailable');
+    await checkFolder(cwd);
     const opened = await findOpened(manifest, conversation);
     if (opened && opened.state !== 'free') throw new Failure('runtime_busy');
   }

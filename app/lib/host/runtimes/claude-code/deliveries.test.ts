@@ -1,4 +1,4 @@
-import { chmodSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -212,6 +212,16 @@ test('waits for the end of a turn, and finds no conversation that has gone', asy
   await expect(check()).rejects.toThrow('original_session_not_found');
   const other = { ...context, conversationRef: 'other' };
   await expect(driver.checkRuntime(manifest, other)).rejects.toThrow('original_session_not_found');
+});
+
+test('a conversation whose folder is gone waits until it is back', async () => {
+  const { manifest, conversation, home, state } = await begin();
+  const cwd = join(home, 'worktree');
+  const file = sessionFile({ root: manifest.root! }, conversation.id);
+  await changePrivate<SessionRecord>(file, (record) => ({ ...record!, cwd }));
+  expect(await state()).toBe('conversation_folder_missing');
+  mkdirSync(cwd);
+  expect(await state()).toBe('ready');
 });
 
 test('Claude Desktop takes messages in the open window, as long as it lives', async () => {

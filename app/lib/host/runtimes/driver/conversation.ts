@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../../contracts/failure.js';
 import type { Manifest } from '../../../contracts/profile.js';
@@ -24,6 +25,12 @@ export async function findConversation(manifest: Manifest, context: WorkContext)
   if (!same || record.installationId !== installationId) throw new Failure('runtime_identity_unavailable');
   if (record.closed) throw new Failure('original_session_unavailable');
   return record;
+}
+
+/** For a runtime that we start there. A git worktree is gone after its merge, and may come back. */
+export async function checkFolder(cwd = ''): Promise<void> {
+  const folder = await stat(cwd).catch(() => null);
+  if (!folder?.isDirectory()) throw new Failure('conversation_folder_missing');
 }
 
 export const isBusy = ({ busy, pid, born }: SessionRecord): boolean =>

@@ -4,6 +4,7 @@ import type { ExecutionRecord, SessionRecord } from '../../../contracts/runtimes
 import { executableOf } from '../../../domain/runtimes/agent-connections.js';
 import { forgetRun, lookAtRun, neverRan, startRun } from '../../background-run.js';
 import { programToStart } from '../../present-program.js';
+import { checkFolder } from '../driver/conversation.js';
 import { runFolder } from '../driver/executions.js';
 import type { Delivery, Road } from '../driver/road.js';
 import { executionFile, markedMessage } from '../protocol/executions.js';
@@ -27,6 +28,7 @@ export function createHermesRoad({ environment, wait }: Dependencies): Road {
     const { host, conversationRef, sessionRef } = context;
     const found = await hermes.inspect(manifest, host, conversationRef, sessionRef);
     if (found.busy) throw new Failure('runtime_busy');
+    await checkFolder(found.cwd);
     if (host === 'gateway') await hermes.checkGateway(manifest);
     return found;
   }
