@@ -61,8 +61,8 @@ export interface TaskRow {
 
 export type BatchRow = Omit<Batch, 'target'> & { target: string | null };
 
-/** In SQL. The event is JSON within the payload's JSON. */
-export const tellsOfDeletion = String.raw`instr(payload, '\"deleted\"')`;
+/** In SQL. The event is JSON within the payload's JSON; one that was damaged would keep an index from being made. */
+export const tellsOfDeletion = String.raw`json_valid(payload) AND instr(payload, '\"deleted\"')`;
 export const artifactOfTask = `payload ->> '$.object.externalId'`;
 
 export const taskOf = ({ id, payload, result }: TaskRow): Task => ({
