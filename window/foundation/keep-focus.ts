@@ -1,4 +1,5 @@
 import { tabStops } from './tab-stops.js';
+import { focusInSight } from './visible-focus.js';
 
 /** What opens over the page, and gives the focus back when it closes. */
 const layers = '[role=dialog], [role=listbox], [role=menu], [data-sonner-toast]';
@@ -41,7 +42,7 @@ export function keepFocus() {
     if (!isMissing()) return;
     const next = goesOn(latest()!, changes);
     // Whoever knows better where to go on does so first.
-    if (next) setTimeout(() => isLost() && goOnAt(next));
+    if (next) setTimeout(() => isLost() && focusInSight(next));
   }
 
   const observer = new MutationObserver(look);
@@ -64,12 +65,6 @@ export function beginningOf(page: HTMLElement): HTMLElement | undefined {
   const heading = page.querySelector('h1') ?? undefined;
   if (heading) heading.tabIndex = -1;
   return heading;
-}
-
-/** For the mouse nothing moves, but the keys shouldn't press what nobody sees. */
-function goOnAt(next: HTMLElement) {
-  next.focus({ preventScroll: true });
-  if (next.matches(':focus-visible')) next.scrollIntoView({ block: 'nearest' });
 }
 
 /** What was just disabled keeps it until the next frame. */

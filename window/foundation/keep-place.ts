@@ -27,9 +27,13 @@ export function firstVisiblePlace(): string | undefined {
   return placesOf(page).find(({ bottom }) => bottom > edge)?.id;
 }
 
-/** For new rows at the top: whoever looks there sees them come, unless they would push away the row with the focus. */
+/**
+ * For new rows at the top: whoever looks there sees them come, unless they would push away the row with the focus. One
+ * that doesn't show is only where the mouse was last.
+ */
 export async function keepPlaceBelowTop(change: () => void): Promise<void> {
-  if (area()?.scrollTop || area()?.querySelector('[data-place]:focus-within')) await keepPlace(change);
+  const keyed = area()?.querySelector(':is([data-place], [data-place] *):focus-visible');
+  if (area()?.scrollTop || keyed) await keepPlace(change);
   else change();
 }
 

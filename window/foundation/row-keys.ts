@@ -1,4 +1,5 @@
 import { nextTick } from 'vue';
+import { focusInSight } from './visible-focus.js';
 
 /** Up, Down, Home and End lead from row to row. Goes on the list; its rows have `data-row`. */
 export function walkRows(event: KeyboardEvent): void {
@@ -14,7 +15,8 @@ export function walkRows(event: KeyboardEvent): void {
 /** Back to the row that somebody came from, where it is still there. */
 export function focusRow(place: string): void {
   const named = `[data-place="${CSS.escape(place)}"]`;
-  document.querySelector<HTMLElement>(`[data-row]${named}, ${named} [data-row]`)?.focus({ preventScroll: true });
+  const row = document.querySelector<HTMLElement>(`[data-row]${named}, ${named} [data-row]`);
+  if (row) focusInSight(row);
 }
 
 /** Reads more rows. The keyboard goes on with the new one that is next to the old ones. */

@@ -11,3 +11,9 @@ export function showFocusToKeys(): void {
     focus.call(this, isKeyed ? { focusVisible: true, ...options } : options);
   };
 }
+
+/** For the mouse nothing moves, but the keys shouldn't press what nobody sees. */
+export function focusInSight(element: HTMLElement): void {
+  element.focus({ preventScroll: true });
+  if (element.matches(':focus-visible')) element.scrollIntoView({ block: 'nearest' });
+}
