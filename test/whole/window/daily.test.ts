@@ -47,6 +47,22 @@ test('a double click leaves open what it has opened', async () => {
   await page.close();
 });
 
+test('a double click presses nothing that it has brought under the pointer', async () => {
+  const { page } = await built().open('state=home&locale=en');
+  await page.getByRole('button', { name: 'Agents', exact: true }).click();
+  await page.locator('[data-integration=codex]').click();
+  await page.getByRole('button', { name: 'Add connection' }).click();
+  const added = () =>
+    page.evaluate(() => (window as any).scripted.calls.filter(([, , input]: any[]) => input?.action === 'add').length);
+  await page.getByRole('button', { name: 'Next' }).dblclick();
+  await page.getByRole('dialog', { name: 'Confirm connection' }).waitFor();
+  expect(await added()).toBe(0);
+  await page.getByRole('dialog').getByRole('button', { name: 'Add connection' }).dblclick();
+  await page.getByRole('dialog', { name: 'Added' }).waitFor();
+  expect(await added()).toBe(1);
+  await page.close();
+});
+
 test('a notification stands beside an open drawer', async () => {
   const { page } = await built().open('state=home&locale=en', { viewport: { width: 820, height: 620 } });
   await page.getByRole('button', { name: 'Event history' }).click();
