@@ -33,6 +33,33 @@ test('OpenClaw comes first, and its failure keeps no other plugin from its updat
   expect(buttonNamed('Update Plugin').disabled).toBe(false);
 });
 
+test('an update that a restart of OpenClaw completes says so, and notices it', async () => {
+  const { scripted, store, dialog } = await opened();
+  const pluginUpdate = { available: false, state: 'current' };
+  const updated = { ...integration, reloadRequired: true, reloadIssue: 'openclaw_plugin_reload_unsupported' };
+  scripted.answer('agentIntegration', () => {
+    scripted.update({ pluginUpdate, integration: updated });
+    return { ...updated, pluginUpdate, operation: null };
+  });
+  buttonNamed('Update all (2)').click();
+  await flushPromises();
+  const restart = () => dialog().match(/Restart OpenClaw/g);
+  expect(restart()).toHaveLength(1);
+  expect(dialog()).not.toContain('Reload the plugin');
+  scripted.update({ integration });
+  await store.pollStatus();
+  expect(dialog()).toContain('OpenClaw has loaded the plugin');
+
+  // Whoever opens the dialog later has no result of an update there.
+  scripted.update({ integration: updated });
+  await store.pollStatus();
+  buttonNamed('Close').click();
+  await flushPromises();
+  buttonNamed('Plugin Update').click();
+  await flushPromises();
+  expect(restart()).toHaveLength(1);
+});
+
 test('an update waits for the work in hand, also while the dialog is closed', async () => {
   const { scripted, store, updates, dialog } = await opened();
   scripted.update({ busy: true });

@@ -1,4 +1,5 @@
 import type { FullStatus } from '../../../app/lib/contracts/desktop-status.js';
+import type { IntegrationRecord } from '../../../app/lib/contracts/profile.js';
 import { integrationReady, openClawFeatures } from '../../../app/lib/domain/openclaw/integration.js';
 import { errorText } from '../errors.js';
 import type { Tone } from './receiving.js';
@@ -27,6 +28,10 @@ export const openClawStageTexts: ReadonlyMap<string, string> = new Map([
   ['saving', '正在保存接入配置'],
   ['complete', '正在更新接入状态'],
 ]);
+
+/** Older releases load plugins only when they start. The plugin then reports itself, and nobody has to ask. */
+export const needsRestart = ({ reloadRequired, reloadIssue }: Partial<IntegrationRecord>): boolean =>
+  Boolean(reloadRequired) && reloadIssue === 'openclaw_plugin_reload_unsupported';
 
 type Slots<Value> = Readonly<Record<string, Value>>;
 

@@ -38,6 +38,17 @@ test.for([
   });
 });
 
+test('an OpenClaw that can’t reload the plugin is to be restarted, which ends the setup', async () => {
+  const unloaded = { ...integration, reloadRequired: true, reloadIssue: 'openclaw_plugin_reload_unsupported' };
+  const { setup, scripted, store } = await openClaw({ integration: unloaded });
+  const text = setup().text();
+  expect(text.match(/Restart OpenClaw/g)).toHaveLength(1);
+  expect(text).not.toContain('Reload the plugin');
+  scripted.update({ integration });
+  await store.pollStatus();
+  expect(setup().exists()).toBe(false);
+});
+
 test('a plugin that works needs no setup, nor does one that the user has put aside', async () => {
   expect((await openClaw()).setup().exists()).toBe(false);
   const problem = { ...integration, error: 'openclaw_plugin_other_source' };
