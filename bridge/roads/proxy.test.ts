@@ -4,16 +4,16 @@ import { servedAccount } from '../../test/support/bridge/delivering-account.js';
 import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
 import { companyNetwork } from '../../test/support/company-network.js';
 
-async function behindProxy(password?: string) {
+async function behindProxy({ protocol, password }: { protocol?: 'http' | 'https'; password?: string }) {
   const service = await localService();
-  const network = await companyNetwork(service.address);
+  const network = await companyNetwork(service.address, protocol);
   const account = await servedAccount(service, { url: network.url });
   const { lines, problems } = account.launch(await hurriedBridge(), network.environment(password));
   return { account, service, lines, problems, tunnels: network.tunnels };
 }
 
-test('comments come through the proxy of a company, and so do the hints of new ones', async () => {
-  const { account, service, lines, tunnels } = await behindProxy();
+test.each(['http', 'https'] as const)('comments and their hints come through a proxy at %s:', async (protocol) => {
+  const { account, service, lines, tunnels } = await behindProxy({ protocol });
   await expect.poll(() => lines).toContainEqual(expect.objectContaining({ module: 'push', status: 'connected' }));
   const { url } = await account.bindAt(7);
   const { id } = service.control.comment({ url, text: 'Shorter, please' });
@@ -22,7 +22,7 @@ test('comments come through the proxy of a company, and so do the hints of new o
 });
 
 test('a proxy that refuses is named as the fault, and its password never', async () => {
-  const { lines, problems, tunnels } = await behindProxy('wrong-one');
+  const { lines, problems, tunnels } = await behindProxy({ password: 'wrong-one' });
   const fault = { module: 'service', error: 'service_proxy_failed' };
   await expect.poll(() => lines).toContainEqual(expect.objectContaining(fault));
   expect(JSON.stringify([lines, problems])).not.toContain('wrong-one');

@@ -11,7 +11,7 @@ import { tlsServer } from './tls-server.js';
 const outside = 'https://service.example';
 
 /** Only its proxy finds the service, by a name whose certificate nobody trusts but the company. */
-export async function companyNetwork(service: string) {
+export async function companyNetwork(service: string, protocol: 'http' | 'https' = 'http') {
   const { host, port } = new URL(service);
   const { server, certificate, origin } = await tlsServer();
   server.on('request', (request, response) => {
@@ -32,8 +32,9 @@ export async function companyNetwork(service: string) {
 
   const tunnels: string[] = [];
   const sockets: Socket[] = [];
-  const login = `Basic ${Buffer.from('mara:p@ss').toString('base64')}`;
-  const proxy = createServer().listen(0, '127.0.0.1');
+  const login = `Basic ${Buffer.from('mara:p@ss%').toString('base64')}`;
+  const secured = protocol === 'https' ? await tlsServer('DNS:localhost') : undefined;
+  const proxy = secured?.server ?? createServer().listen(0, '127.0.0.1');
   proxy.on('connect', ({ url, headers }, socket: Socket) => {
     sockets.push(socket);
     if (headers['proxy-authorization'] !== login) return socket.end('HTTP/1.1 407 Login Required\r\n\r\n');
@@ -41,20 +42,21 @@ export async function companyNetwork(service: string) {
     socket.write('HTTP/1.1 200 OK\r\n\r\n');
     pipeline(socket, connect(Number(new URL(origin).port), '127.0.0.1'), socket, () => {});
   });
-  await once(proxy, 'listening');
+  if (!secured) await once(proxy, 'listening');
   onTestFinished(async () => {
     for (const socket of sockets) socket.destroy();
     await new Promise((closed) => proxy.close(closed));
   });
 
   const authority = join(temporaryFolder(), 'company.pem');
-  writeFileSync(authority, certificate);
-  const address = (password: string) => `http://mara:${password}@127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  writeFileSync(authority, [certificate, secured?.certificate ?? ''].join('\n'));
+  const { port: entry } = proxy.address() as AddressInfo;
+  const address = (password: string) => `${protocol}://mara:${password}@localhost:${entry}`;
   return {
     url: outside,
     /** What its proxy was asked for. */
     tunnels,
-    environment: (password = 'p%40ss') => ({
+    environment: (password = 'p%40ss%') => ({
       HTTPS_PROXY: address(password),
       NODE_EXTRA_CA_CERTS: authority,
       // Whoever runs the tests may have settings of their own.

@@ -8,11 +8,11 @@ import { onTestFinished } from 'vitest';
 import { temporaryFolder } from './temporary.js';
 
 /** An HTTPS server with a certificate of its own, which goes with the test. */
-export async function tlsServer() {
+export async function tlsServer(names = 'IP:127.0.0.1,DNS:service.example') {
   const folder = temporaryFolder();
   const file = (name: string) => join(folder, name);
   const key = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', file('key')];
-  const subject = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=IP:127.0.0.1,DNS:service.example'];
+  const subject = ['-subj', '/CN=localhost', '-addext', `subjectAltName=${names}`];
   execFileSync('openssl', ['req', '-x509', ...key, ...subject, '-out', file('certificate')], { stdio: 'ignore' });
   const certificate = readFileSync(file('certificate'));
   const server = createServer({ key: readFileSync(file('key')), cert: certificate }).listen(0, '127.0.0.1');
