@@ -1,5 +1,4 @@
 import { codeOf, isCode } from '../app/lib/contracts/failure.js';
-import { prepareNetwork } from '../app/lib/infrastructure/network.js';
 
 interface Command {
   /** Works for the account whose bridge.json comes first: -config <file>. */
@@ -27,7 +26,6 @@ export async function perform(args: string[]): Promise<void> {
   const known = commands.get(name);
   try {
     if (!known || Boolean(known.configured) !== configured) return fail('invalid_bridge_arguments');
-    await prepareNetwork();
     const { command } = await known.load();
     await command(rest, file);
   } catch (error) {

@@ -1,5 +1,6 @@
 import { parseArgs } from 'node:util';
 import { Failure } from '../../app/lib/contracts/failure.js';
+import { prepareNetwork } from '../../app/lib/infrastructure/network.js';
 import { origin } from '../reminders/actions.js';
 import { createPlatform } from '../reminders/platform.js';
 import { testMessage } from '../reminders/sender.js';
@@ -9,6 +10,7 @@ export async function command([action, ...args]: string[]): Promise<void> {
   const options = { mobile: { type: 'string' }, recipient: { type: 'string' } } as const;
   const { mobile = '', recipient = '' } = parseArgs({ args, options }).values;
   const { TAVIRN_FEISHU_APP_ID: appId = '', TAVIRN_FEISHU_SECRET: secret = '' } = process.env;
+  await prepareNetwork();
   const platform = createPlatform({ provider: 'feishu', origin });
   const token = await platform.login(appId, secret);
   process.stdout.write(`${JSON.stringify(await perform())}\n`);

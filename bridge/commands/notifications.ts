@@ -1,4 +1,5 @@
 import { Failure } from '../../app/lib/contracts/failure.js';
+import { prepareNetwork } from '../../app/lib/infrastructure/network.js';
 
 /**
  * Reminders, without the account's key: all that a command needs is in its input. The desktop starts the pump every few
@@ -11,6 +12,7 @@ export async function command([action = '']: string[]): Promise<void> {
     const { hasDueNotices } = await import('../reminders/due.js');
     if (!(await hasDueNotices(input.dir as string))) return answer({});
   }
+  await prepareNetwork();
   const { actions } = await import('../reminders/actions.js');
   if (!Object.hasOwn(actions, action)) throw new Failure('invalid_notification_action');
   answer((await actions[action]!(input)) ?? {});

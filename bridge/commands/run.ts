@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ResolutionRequest } from '../../app/lib/contracts/bridge.js';
 import { Failure } from '../../app/lib/contracts/failure.js';
 import { createSteadyClock, systemTimers as timers } from '../../app/lib/contracts/time.js';
+import { prepareNetwork } from '../../app/lib/infrastructure/network.js';
 import type { ReviewContext } from '../../app/lib/repositories/sources/reviews/index.js';
 import { createAgents } from '../agents/agents.js';
 import { createChannelHealth } from '../agents/channel-health.js';
@@ -32,6 +33,7 @@ const now = Date.now;
 /** Receives and delivers until the desktop asks it to finish, or is gone. */
 export async function command([mode]: string[], file: string): Promise<void> {
   if (mode !== '--desktop-control') throw new Failure('invalid_bridge_arguments');
+  await prepareNetwork();
   // Everything is on disk at any time, and a successor may be waiting for the lock.
   const leave = () => process.exit(0);
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, leave);

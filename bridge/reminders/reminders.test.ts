@@ -6,6 +6,7 @@ import type { ReminderPolicy, ReminderTarget } from '../../app/lib/contracts/rec
 import { noticeKey, readNotice } from '../../app/lib/host/reception/notices.js';
 import { createNotificationProcess } from '../../app/lib/host/reception/notification-process.js';
 import { hurriedBridge } from '../../test/support/bridge/hurried-bridge.js';
+import { companyNetwork } from '../../test/support/company-network.js';
 import { loopback } from '../../test/support/loopback.js';
 import { temporaryFolder } from '../../test/support/temporary.js';
 import { tlsServer } from '../../test/support/tls-server.js';
@@ -54,7 +55,8 @@ async function reminders(policy: Partial<ReminderPolicy> = {}) {
   });
   // The platform gets the usual time to answer in.
   const binary = await hurriedBridge(1);
-  const environment = () => ({ ...process.env, REMINDER_PLATFORM: origin });
+  const variables: NodeJS.ProcessEnv = { ...process.env, REMINDER_PLATFORM: origin };
+  const environment = () => variables;
   const { run } = createNotificationProcess({
     binary: () => binary,
     environment,
@@ -70,6 +72,7 @@ async function reminders(policy: Partial<ReminderPolicy> = {}) {
     run,
     dir,
     sent,
+    variables,
     platform,
     key,
     note: (handling = 'agent') => {
@@ -179,6 +182,16 @@ test('what a proxy keeps from the platform has surely not been sent', async () =
   const { sendToGroup } = createPlatform({ provider: 'lark' });
   const sent = sendToGroup({ webhook: 'https://lark.example/hook', signing: '' }, testMessage(person));
   await expect(sent).rejects.toThrow('network_unavailable');
+});
+
+test('a reminder takes the proxy of a company', async () => {
+  const { note, pump, sent, variables } = await reminders();
+  const network = await companyNetwork(variables.REMINDER_PLATFORM!);
+  Object.assign(variables, network.environment(), { REMINDER_PLATFORM: network.url });
+  await note();
+  await pump();
+  expect(sent).toHaveLength(1);
+  expect(new Set(network.tunnels)).toEqual(new Set(['service.example:443']));
 });
 
 test('a sender that was killed in the middle leaves the message in doubt', async () => {
