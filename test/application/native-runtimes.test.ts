@@ -76,7 +76,9 @@ test.each([
   const again = await startApplication({ service, dataFolder, vault, applicationFolder, environment: agentsIn(home) });
   const ask = panelFor(again)(runtime);
   expect(await ask('list')).toMatchObject([{ ready: false, error: 'runtime_connection_setup_required' }]);
-  expect(await ask('add', { candidateId: (await ask('scan'))[0]!.id })).toEqual({ connectionId, existing: true });
+  // Nothing can be added in the moments in which receiving tries to start.
+  const add = async () => ask('add', { candidateId: (await ask('scan'))[0]!.id });
+  await expect.poll(add).toEqual({ connectionId, existing: true });
   expect(await ask('list')).toMatchObject([{ connectionId, ready: true, error: '' }]);
 
   service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
