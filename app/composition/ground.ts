@@ -66,6 +66,7 @@ export function composeGround({ shell, surroundings, accounts, desktop }: Depend
       surroundings,
       profile,
       quitRequested: () => desktop.quitRequested,
+      now: Date.now,
     }),
     operations,
     withPluginCallback: createPluginCallbacks({ operations, timers: systemTimers }),

@@ -10,12 +10,13 @@ function started(environment: NodeJS.ProcessEnv, inTerminal = false) {
   const home = temporaryFolder();
   const given = { HOME: home, PATH: '/usr/bin:/inherited', SHELL: '/bin/sh', ...environment };
   const surroundings = { platform: process.platform, architecture: 'x64', args: [], home, inTerminal };
-  const state = { profile: null as Pick<ProfileView, 'integration'> | null };
+  const state = { profile: null as Pick<ProfileView, 'integration'> | null, time: 0 };
   const environments = createEnvironments({
     packaged: false,
     surroundings: { ...surroundings, environment: given },
     profile: () => state.profile as ProfileView | null,
     quitRequested: () => false,
+    now: () => state.time,
   });
   return { ...environments, home, state };
 }
@@ -58,6 +59,10 @@ test('a shell that never answers is asked again by whoever looks for agents, but
   expect(times()).toBe(2);
 
   writeFileSync(works, '');
+  // Part of the same look.
+  await searchPath();
+  expect(times()).toBe(2);
+  state.time += 61_000;
   await Promise.all([searchPath(), searchPath(), shellAnswer()]);
   expect(agentEnv().PATH).toContain('/nvm/bin');
   await searchPath();

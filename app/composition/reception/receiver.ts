@@ -80,7 +80,7 @@ export function composeReceiver(needs: OwnNeeds) {
     maintenance: accounts.maintenance,
     maintenanceActive: accounts.maintenanceActive,
     officialService: () => ground.profile()?.baseURL === build.officialURL,
-    searchPathKnown: async () => environments.shellAnswer(2),
+    searchPathKnown: (again) => environments.shellAnswer(again ? 2 : 1),
     runtimeSummary: (records) => runtimes.summary(records),
     agentIntegration: (input) => openclaw.integration.execute(input),
     currentReceivingAgents: (capabilities) => runtimes.access.receiving(capabilities),

@@ -3,7 +3,7 @@ import type { AccountService, LoginSession } from '../../contracts/account.js';
 import { codeOf } from '../../contracts/failure.js';
 import type { Log } from '../../contracts/log.js';
 import { receptionReady } from '../../domain/reception/reception-state.js';
-import type { ReceiverState } from '../reception/receiver/receiver-status.js';
+import { isStarting, type ReceiverState } from '../reception/receiver/receiver-status.js';
 import { trayIcon } from './images.js';
 
 interface Dependencies {
@@ -46,7 +46,7 @@ export function createTray(deps: Dependencies): Tray {
       running: Boolean(receiver.bridge),
       paused: account.profile?.paused,
       stopping: receiver.stopping,
-      starting: Boolean(receiver.starting),
+      starting: isStarting(receiver),
       quitting: quitRequested(),
       receivingFailure: receiver.receivingFailure,
       runtimeError: receiver.runtimeError,
@@ -62,12 +62,12 @@ export function createTray(deps: Dependencies): Tray {
     if (receiver.stopping) return '正在停止';
     if (isReady()) return '正在接收';
     if (receiver.reconnecting || receiver.startupRecovery) return '正在重连';
-    if (receiver.bridge || receiver.starting) return '正在连接';
+    if (receiver.bridge || isStarting(receiver)) return '正在连接';
     return receiver.stoppedByUser ? '接收已停止' : '未启用接收';
   };
 
   const receivingRequested = () =>
-    !account.profile?.paused && Boolean(receiver.bridge || receiver.starting || receiver.startupRecovery);
+    !account.profile?.paused && Boolean(receiver.bridge || isStarting(receiver) || receiver.startupRecovery);
 
   const switchReceiving = async (on: boolean) => {
     if (maintenanceActive()) return;

@@ -28,8 +28,11 @@ export interface ReceiverDependencies {
   maintenance: { interrupted(report?: unknown): void; check(): Promise<void> };
   maintenanceActive(): boolean;
   officialService(): boolean;
-  /** The Bridge and the agents that it starts keep the search path of their start. */
-  searchPathKnown(): Promise<unknown>;
+  /**
+   * The Bridge and the agents that it starts keep the search path of their start. Undefined when nothing is to be waited
+   * for; `again`: a start has failed, perhaps for want of it.
+   */
+  searchPathKnown(again: boolean): Promise<unknown> | undefined;
   runtimeSummary(runtimes: ProfileView['runtimes']): Promise<Pick<RuntimeRow, 'ready' | 'enabled'>[]>;
   /** Looks at OpenClaw anew. */
   agentIntegration(input: { action: 'status' }): Promise<unknown>;
@@ -103,6 +106,8 @@ export const freshState = () => ({
   run: null as Run | null,
   heard: freshHeard(),
   starting: null as Promise<StartAnswer> | null,
+  /** It starts as soon as the search path is known. */
+  startAhead: false,
   startController: null as AbortController | null,
   recovery: null as (NonNullable<FullStatus['receivingRetry']> & { mayEnable: boolean }) | null,
   /** Moves with every stop and every start by the user; a start that finds it moved gives up. */

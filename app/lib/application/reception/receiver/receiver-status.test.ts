@@ -6,6 +6,7 @@ const receiver: ReceiverState = {
   bridge: null,
   bridgeBusy: false,
   starting: null,
+  startAhead: false,
   startupRecovery: null,
   stopping: false,
   receivingFailure: null,
@@ -24,6 +25,7 @@ it.each([
   [{ bridge: {} }, true, 'paused'],
   [{ bridge: {} }, false, 'degraded'],
   [{ starting: Promise.resolve() }, false, 'connecting'],
+  [{ startAhead: true }, false, 'connecting'],
   [{}, false, 'disconnected'],
 ])('with the receiver %j and paused %s, push is %s', (state, paused, expected) => {
   expect(receiverStatus({ ...receiver, ...state }, { paused }).pushState).toBe(expected);

@@ -7,6 +7,7 @@ export interface ReceiverState {
   readonly bridge: unknown;
   readonly bridgeBusy: boolean;
   readonly starting: unknown;
+  readonly startAhead: boolean;
   readonly startupRecovery: FullStatus['receivingRetry'] | undefined;
   readonly stopping: boolean;
   readonly receivingFailure: FullStatus['receivingFailure'] | undefined;
@@ -20,21 +21,25 @@ export interface ReceiverState {
   health(): ReceiverHealth;
 }
 
+export const isStarting = ({ starting, startAhead }: Pick<ReceiverState, 'starting' | 'startAhead'>): boolean =>
+  Boolean(starting) || startAhead;
+
 export function receiverStatus(receiver: ReceiverState, profile: Pick<ProfileView, 'paused'> | null) {
   const paused = profile?.paused === true;
   const retry = receiver.startupRecovery;
+  const starting = isStarting(receiver);
 
   function pushState(): FullStatus['pushState'] {
     if (!receiver.pushEnabled) return 'disabled';
     if (paused) return 'paused';
     if (receiver.bridge) return receiver.pushState;
-    return receiver.starting ? 'connecting' : 'disconnected';
+    return starting ? 'connecting' : 'disconnected';
   }
 
   return {
     running: Boolean(receiver.bridge),
     paused,
-    starting: Boolean(receiver.starting),
+    starting,
     busy: receiver.bridgeBusy,
     stopping: receiver.stopping,
     runtimeError: receiver.runtimeError,

@@ -100,7 +100,7 @@ function scene({ profile = {}, program = obedient }: { profile?: Partial<Profile
     maintenance: { interrupted: noteNow('interrupted'), check: note('check') },
     maintenanceActive: () => world.maintenance,
     officialService: () => false,
-    searchPathKnown: async () => {},
+    searchPathKnown: () => undefined,
     runtimeSummary: async () => [],
     agentIntegration: note('openclaw'),
     currentReceivingAgents: () => ({ openClaw: true, instances: [] }),
@@ -313,6 +313,18 @@ test('a start waits until the search path is known, and a stop for neither of th
   expect(calls()).toEqual([]);
   await receiver.stop(false);
   expect(await start).toEqual({ canceled: true });
+});
+
+test('while a start of its own waits for the search path, agents can be changed and the user can stop it', async () => {
+  const { receiver, deps, clock, ticked } = scene();
+  let answer = () => {};
+  deps.searchPathKnown = () => new Promise<void>((done) => (answer = done));
+  expect(await ticked()).toBe(false);
+  expect([receiver.starting, receiver.startAhead]).toEqual([null, true]);
+  await receiver.stop();
+  answer();
+  await clock.settle();
+  expect([receiver.starting, receiver.startAhead, receiver.bridge]).toEqual([null, false, null]);
 });
 
 const changing = 'connection_operation_in_progress';

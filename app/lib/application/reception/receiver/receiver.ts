@@ -82,6 +82,16 @@ export function createReceiverService(deps: ReceiverDependencies) {
 
   /** Nobody waits for these starts, so the window has to learn how they failed. */
   async function startByItself() {
+    const searchPathKnown = deps.searchPathKnown(state.recovery !== null);
+    if (searchPathKnown) {
+      // A start under way would keep the user from changing their agents.
+      state.startAhead = true;
+      changed();
+      await searchPathKnown;
+      state.startAhead = false;
+      changed();
+      if (!mayStartByItself()) return;
+    }
     try {
       await start(false);
     } catch (error) {
@@ -147,7 +157,7 @@ export function createReceiverService(deps: ReceiverDependencies) {
   }
 
   function tick(): void {
-    const idle = !state.run && !state.starting && !state.stopping && !state.failureDrain;
+    const idle = !state.run && !state.startAhead && !state.starting && !state.stopping && !state.failureDrain;
     const wait = (state.recovery?.nextRetryAt ?? 0) - deps.now();
     // A longer wait means that the clock was set back: it may be hours ahead until the network is there.
     const held = state.failure || state.runtimeError || (wait > 0 && wait <= longestRetryDelay);
@@ -192,6 +202,9 @@ export function createReceiverService(deps: ReceiverDependencies) {
     },
     get starting() {
       return state.starting;
+    },
+    get startAhead() {
+      return state.startAhead;
     },
     get startupRecovery() {
       return state.recovery;

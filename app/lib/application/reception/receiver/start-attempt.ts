@@ -65,7 +65,8 @@ export function createStartAttempts({ deps, state, health }: ReceiverCore, pass:
     }
 
     async function run(): Promise<StartAnswer> {
-      await until(signal, deps.searchPathKnown());
+      const searchPathKnown = deps.searchPathKnown(number > 1);
+      if (searchPathKnown) await until(signal, searchPathKnown);
       guard();
       await assertAgent(guard);
       if (manual) {
