@@ -39,7 +39,7 @@ serve(
 );
 
 const notices = serve(
-  'org.freedesktop.Notifications',
+  null,
   '/org/freedesktop/Notifications',
   `<interface name="org.freedesktop.Notifications">
     <method name="GetCapabilities"><arg type="as" direction="out"/></method>
@@ -105,6 +105,7 @@ const commands = {
   /** As a dock does that shows the application as running. */
   quit: () =>
     call(item, '/test/Tavirn', 'org.gtk.Actions', 'Activate', new GLib.Variant('(sava{sv})', ['quit', [], {}])),
+  startNotices: () => own('org.freedesktop.Notifications'),
   clickNotice: () => notices.emit_signal('ActionInvoked', new GLib.Variant('(us)', [7, 'default'])),
   setDark: (dark) =>
     settings.emit_signal(

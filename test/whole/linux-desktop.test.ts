@@ -221,6 +221,7 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     await session.run('quit');
     await eventually(() => [clicked, chosen, quitAsked].map((spy) => spy.mock.calls.length)).toEqual([1, 1, 1]);
 
+    await session.run('startNotices');
     await eventually(() => desktop.notices.supported()).toBe(true);
     desktop.notices.show({ title: 'An agent asks', body: '<b>rm</b> & more', clicked: noticed });
     await eventually(() => session.events).toContainEqual({

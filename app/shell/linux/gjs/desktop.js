@@ -62,13 +62,16 @@ export function createDesktop({ send, settings, session, system }) {
         shown.delete(id);
       }
     });
-    call(session, notices, 'GetCapabilities').then(
-      ([capabilities]) => {
-        takesMarkup = capabilities.includes('body-markup');
-        send({ event: 'notices', supported: true });
-      },
-      () => {},
-    );
+    const found = () =>
+      call(session, notices, 'GetCapabilities').then(
+        ([capabilities]) => {
+          takesMarkup = capabilities.includes('body-markup');
+          send({ event: 'notices', supported: true });
+        },
+        () => {},
+      );
+    // At the start of a session what shows them may come later than the application.
+    Gio.bus_watch_name_on_connection(session, notices[0], Gio.BusNameWatcherFlags.AUTO_START, found, null);
   }
 
   return {
