@@ -25,6 +25,9 @@ interface Follower {
 
 export const moduleOf = ({ work_context }: Target) => work_context?.runtime ?? 'openclaw';
 
+/** Whether the desktop tells the user when this agent asks for a permission. */
+export const announcesPermissions = (target: Target): boolean => agentFacts(moduleOf(target))?.hasHooks === true;
+
 /** Hands work over, or finds what was handed over, and tells the desktop how it goes on. */
 export function createFollower({ agents, say }: { agents: Pick<Agents, 'of'>; say: Say }) {
   /** Runs of OpenClaw. */
@@ -37,7 +40,7 @@ export function createFollower({ agents, say }: { agents: Pick<Agents, 'of'>; sa
     const about = { module, task_id: task };
     const tellPermission = (status: 'waiting' | 'review') => {
       const line = { module: 'native-approval', runtime: module, status, batch_id: order.batch };
-      if (agentFacts(module)?.hasHooks) say(line);
+      if (announcesPermissions(order.target)) say(line);
     };
 
     const started = performance.now();

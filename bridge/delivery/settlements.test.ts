@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
+import type { WorkContext } from '../../app/lib/data-contracts/index.js';
 import { deliveringAccount } from '../../test/support/bridge/delivering-account.js';
 import { readAssignment } from '../configuration.js';
 import type { StatusLine } from '../desktop/status-lines.js';
@@ -24,11 +25,13 @@ function books() {
     /** Each start of the Bridge looks anew. */
     start: () => createDoubts({ ledger, say: (line) => void lines.push(line) }),
     /** A comment on an artifact of its own, and how its delivery ended. */
-    deliver(number: number, end: End) {
+    deliver(number: number, end: End, runtime = 'codex') {
       const { object, origin } = bind(number);
       const message = JSON.stringify({ type: 'github_pr_event', event_type: 'issue_comment', body: 'Why?' });
       take([{ id: String(number), payload: { object, message, binding_id: origin.id, binding_version: 1 } }]);
-      ledger.close(ledger.openBatches().find(({ binding_id }) => binding_id === origin.id)!.id, end);
+      const { id } = ledger.openBatches().find(({ binding_id }) => binding_id === origin.id)!;
+      ledger.begin(id, { session_id: '', agent_id: '', work_context: { runtime } as WorkContext }, () => undefined);
+      ledger.close(id, end);
     },
     /** How often the user was told since the last time. */
     told: () => lines.splice(0).length,
@@ -64,14 +67,17 @@ test('the user hears once of all outcomes that were lost together', () => {
   expect(told()).toBe(1);
 });
 
-test.each<[string, End]>([
-  ['was refused a permission', { ...broken, permission_tools: ['Bash'] }],
-  ['waited for its user', { action: 'uncertain', error: 'runtime_waiting_user' }],
-  ['is done', { action: 'ack', error: '' }],
-])('an agent that %s needs no further notice', (_, end) => {
+const waiting: End = { action: 'uncertain', error: 'runtime_waiting_user' };
+
+test.each<[string, string, End, number]>([
+  ['claude-code', 'was refused a permission', { ...broken, permission_tools: ['Bash'] }, 0],
+  ['codex', 'waited for its user, who was told then', waiting, 0],
+  ['hermes', 'waited for its user, whom nobody told', waiting, 1],
+  ['codex', 'is done', { action: 'ack', error: '' }, 0],
+])('%s %s: that needs so many notices', (runtime, _, end, notices) => {
   const { start, deliver, told } = books();
-  deliver(1, end);
+  deliver(1, end, runtime);
   const look = start();
   for (let looks = 0; looks < 3; looks++) look();
-  expect(told()).toBe(0);
+  expect(told()).toBe(notices);
 });

@@ -4,7 +4,8 @@ import { historyName } from '../../app/lib/host/events/journal-files.js';
 import type { Assignment } from '../configuration.js';
 import type { Say } from '../desktop/status-lines.js';
 import type { Ledger } from '../store/ledger.js';
-import type { Task } from '../store/records.js';
+import type { Batch, Task } from '../store/records.js';
+import { announcesPermissions } from './activity.js';
 import { readReceipt } from './replies.js';
 
 /** The user says what became of a task that nobody else could tell. It settles all that went with it. */
@@ -37,7 +38,6 @@ export async function reconsider(ledger: Ledger, { statePath, partition }: Assig
   }
 }
 
-/** The desktop has told the user already, when the agent asked for the permission. */
 const isAboutPermission = ({ result }: Task) =>
   result?.permission_tools !== undefined || result?.error === 'runtime_waiting_user';
 
@@ -46,15 +46,18 @@ const isAboutPermission = ({ result }: Task) =>
  * look that finds more leaves it to the next.
  */
 export function createDoubts({ ledger, say }: { ledger: Ledger; say: Say }): () => void {
+  /** The desktop has told the user already, when the agent asked for a permission. */
+  const isTold = ({ id, target }: Batch) =>
+    Boolean(target && announcesPermissions(target)) && ledger.unsettled(id).some(isAboutPermission);
+
   let found = 0;
   return () => {
     const untold = ledger.openBatches().filter(({ state, wait_reason }) => state === 'uncertain' && !wait_reason);
     const hasMore = untold.length > found;
     found = untold.length;
     if (hasMore || found === 0) return;
-    const ids = untold.map(({ id }) => id);
-    const isNews = ids.some((id) => !ledger.unsettled(id).some(isAboutPermission));
-    ledger.told(ids);
+    const isNews = !untold.every(isTold);
+    ledger.told(untold.map(({ id }) => id));
     found = 0;
     if (isNews) say({ module: 'delivery', status: 'unconfirmed' });
   };
