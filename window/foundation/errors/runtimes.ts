@@ -34,7 +34,7 @@ export const runtimeErrors = {
   hermes_gateway_unavailable: '无法连接 Hermes Gateway。请启动它后重试。',
   hermes_gateway_unsupported: '当前 Hermes 不能接收发往消息应用对话的反馈。请更新 Hermes。',
   hermes_lineage_mismatch: '这个对话不是原对话的延续。请在原对话中重试。',
-  hermes_lineage_ambiguous: 'Hermes 中有多个对话延续了原对话，无法确定送往哪一个。请重新关联产物。',
+  hermes_lineage_ambiguous: 'Hermes 中有多个对话延续了原对话，无法确定送往哪一个。',
   hermes_main_conversation_required: '请在 Hermes 的主对话中操作，子任务无法接收反馈。',
   hermes_original_conversation_mismatch: '当前的 Hermes 对话不是收到反馈的原对话。请回到原对话继续。',
 
