@@ -58,15 +58,15 @@ test('a shell that never answers is asked again by whoever looks for agents, but
   expect(shellAnswer(2)).toBeUndefined();
   expect(times()).toBe(2);
 
+  // One look for agents.
+  for (let count = 0; count < 2; count++) await searchPath();
+  expect(times()).toBe(3);
   writeFileSync(works, '');
-  // Part of the same look.
-  await searchPath();
-  expect(times()).toBe(2);
   state.time += 61_000;
   await Promise.all([searchPath(), searchPath(), shellAnswer()]);
   expect(agentEnv().PATH).toContain('/nvm/bin');
   await searchPath();
-  expect(times()).toBe(3);
+  expect(times()).toBe(4);
 });
 
 test('a quit ends the question, which is asked again if the quit fails', async () => {

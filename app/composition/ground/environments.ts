@@ -37,7 +37,7 @@ export function createEnvironments({ packaged, surroundings, profile, quitReques
 
   let known = Boolean(chosen) || surroundings.inTerminal;
   let attempts = 0;
-  let latest = -Infinity;
+  let lookedAt = -Infinity;
   let asking: Promise<void> | undefined;
   let ending = new AbortController();
 
@@ -52,7 +52,6 @@ export function createEnvironments({ packaged, surroundings, profile, quitReques
     asking = undefined;
     if (signal.aborted) return;
     attempts++;
-    latest = now();
   }
 
   /** Whoever wants to know meanwhile shares the answer. */
@@ -70,13 +69,17 @@ export function createEnvironments({ packaged, surroundings, profile, quitReques
    * Whatever runs the program of a connected agent waits for it: it may need a Node.js that only the user's shell knows.
    * Some shells never answer. Others are only slow while the session starts: receiving that has failed asks them again.
    */
-  const shellAnswer = (patience = 1) => asking ?? (attempts < patience && isAgentConnected() ? ask() : undefined);
+  const shellAnswer = (patience = 1) =>
+    attempts < patience ? (asking ?? (isAgentConnected() ? ask() : undefined)) : undefined;
 
   return {
     home,
     /** Where agents are looked for. An answer takes as long as the user's shell takes to start. */
     async searchPath(): Promise<string> {
-      await (Math.abs(now() - latest) > oneLook ? ask() : asking);
+      if (Math.abs(now() - lookedAt) > oneLook) {
+        await ask();
+        lookedAt = now();
+      } else await asking;
       return path();
     },
     shellAnswer,

@@ -24,7 +24,8 @@ const question = `/bin/sh -c 'printf "%s" "<$${markVariable}>$PATH<$${markVariab
  */
 export async function terminalPath({ shell, environment, ...limits }: Options): Promise<string | undefined> {
   const mark = randomBytes(16).toString('hex');
-  const env = { ...environment, [markVariable]: mark };
+  // Without a terminal an `ssh-add` in the user's files would open a window for its question.
+  const env = { ...environment, [markVariable]: mark, SSH_ASKPASS_REQUIRE: 'never' };
   // By way of `env`, since a program that is called by its place gets another search path.
   const command = ['env', [shell, '-ilc', question], { env, maxOutput: 1024 * 1024, hangUp: true, ...limits }] as const;
   // It may have answered before it failed.

@@ -322,9 +322,10 @@ test('while a start of its own waits for the search path, agents can be changed 
   expect(await ticked()).toBe(false);
   expect([receiver.starting, receiver.startAhead]).toEqual([null, true]);
   await receiver.stop();
+  expect(receiver.startAhead).toBe(false);
   answer();
   await clock.settle();
-  expect([receiver.starting, receiver.startAhead, receiver.bridge]).toEqual([null, false, null]);
+  expect([receiver.starting, receiver.bridge]).toEqual([null, null]);
 });
 
 const changing = 'connection_operation_in_progress';

@@ -204,7 +204,7 @@ export function createReceiverService(deps: ReceiverDependencies) {
       return state.starting;
     },
     get startAhead() {
-      return state.startAhead;
+      return state.startAhead && mayStartByItself();
     },
     get startupRecovery() {
       return state.recovery;
