@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { startApplication, type RunningApplication } from '../support/application.js';
-import { agentsIn, connectedOpenClaw } from '../support/agents/application.js';
+import type { RunningApplication } from '../support/application.js';
+import { connectedOpenClaw } from '../support/agents/application.js';
 import { isRunning, startedWith } from '../support/processes.js';
 
 const url = 'https://github.com/ann/garden/pull/7';
@@ -66,7 +66,7 @@ test.each<[string, (application: RunningApplication, computer: Computer) => Prom
 });
 
 test('without its display it leaves an agent at work to the next start, which finds what that did', async () => {
-  const { service, openclaw, application, processes, ...computer } = await withWorkingAgent(5000);
+  const { application, processes, ...computer } = await withWorkingAgent(5000);
   const run = processes().filter(({ command }) => command.includes('gateway call agent'));
   const signal = (name: NodeJS.Signals) => {
     for (const { id } of run) if (isRunning(id)) process.kill(id, name);
@@ -74,16 +74,14 @@ test('without its display it leaves an agent at work to the next start, which fi
   signal('SIGSTOP');
   onTestFinished(() => signal('SIGCONT'));
 
-  const { raise, dataFolder, vault, shell } = application;
+  const { raise, shell } = application;
   const ended = application.quit();
   await expect.poll(application.status).toMatchObject({ stopping: true });
   Object.assign(shell.app, { displayLost: true });
   expect(raise.secondInstance([])).toBe(true);
   await ended;
 
-  const { applicationFolder } = shell.app;
-  const environment = agentsIn(openclaw.home);
-  const next = await startApplication({ service, dataFolder, vault, applicationFolder, environment });
+  const next = await computer.startAgain();
   await expect.poll(async () => (await next.status()).busy).toBe(true);
   signal('SIGCONT');
   await expect.poll(() => computer.outcomes()[0]).toBe('ack');

@@ -3,8 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Codex } from '../../service/agents/codex/index.js';
 import { installClaude, installCodex, installDsh } from '../support/agents/agents.js';
-import { agentsIn, applicationWithAgent, panelFor } from '../support/agents/application.js';
-import { startApplication } from '../support/application.js';
+import { applicationWithAgent, panelFor } from '../support/agents/application.js';
 import { temporaryFolder } from '../support/temporary.js';
 
 type Native = Pick<Codex, 'open' | 'transcript'> & Partial<Pick<Codex, 'stopAppServer'>>;
@@ -59,7 +58,7 @@ test.each([
   const executable = join(temporaryFolder(), 'node');
   symlinkSync(process.execPath, executable);
   const first = await applicationWithAgent<Native>(install, { executable });
-  const { service, home, agent, application } = first;
+  const { service, agent, application } = first;
   const before = first.panelOf(runtime);
   const { connectionId } = await before('add', { candidateId: (await before('scan'))[0]!.id });
   const conversation = await agent.open();
@@ -71,9 +70,7 @@ test.each([
   await application.quit();
   rmSync(executable);
 
-  const { dataFolder, vault } = application;
-  const { applicationFolder } = application.shell.app;
-  const again = await startApplication({ service, dataFolder, vault, applicationFolder, environment: agentsIn(home) });
+  const again = await first.startAgain();
   const ask = panelFor(again)(runtime);
   expect(await ask('list')).toMatchObject([{ ready: false, error: 'runtime_connection_setup_required' }]);
   // Nothing can be added in the moments in which receiving tries to start.
@@ -92,11 +89,10 @@ test.each([
   ['codex', 'plugin/cli', installCodex],
   ['deepseek-harness', 'plugin/lib/host/deepseek-origin', installDsh],
 ])('the first start after an update renews what %s has of the application: %s', async (runtime, script, install) => {
-  const { service, home, application, panelOf } = await applicationWithAgent<unknown>(install);
+  const { application, panelOf, startAgain } = await applicationWithAgent<unknown>(install);
   const ask = panelOf(runtime);
   await ask('add', { candidateId: (await ask('scan'))[0]!.id });
-  const { dataFolder, vault } = application;
-  const { applicationFolder } = application.shell.app;
+  const { dataFolder } = application;
   await application.quit();
 
   const files = readdirSync(dataFolder, { recursive: true, encoding: 'utf8' });
@@ -106,7 +102,7 @@ test.each([
   );
   const current = readFileSync(copy, 'utf8');
   writeFileSync(copy, 'of an earlier version');
-  await startApplication({ service, dataFolder, vault, applicationFolder, environment: agentsIn(home) });
+  await startAgain();
   await expect.poll(() => readFileSync(copy, 'utf8')).toBe(current);
 });
 

@@ -76,7 +76,7 @@ test('an OpenClaw that has updated itself says what it needs, and a repair gives
 });
 
 test('an OpenClaw that lies in another folder after an update goes on receiving, also from the next start on', async () => {
-  const { service, home, openclaw, application } = await connectedOpenClaw();
+  const { service, home, openclaw, application, startAgain } = await connectedOpenClaw();
   const chat = await openclaw.open({ name: 'garden' });
   const url = 'https://github.com/ann/garden/pull/7';
   await openclaw.say(chat, `Look after ${url}`);
@@ -91,9 +91,7 @@ test('an OpenClaw that lies in another folder after an update goes on receiving,
   await hears('Please water the roses.');
   await application.quit();
 
-  const { dataFolder, vault } = application;
-  const { applicationFolder } = application.shell.app;
-  const again = await startApplication({ service, dataFolder, vault, applicationFolder, environment: agentsIn(home) });
+  const again = await startAgain();
   expect(await again.tavirn.agentIntegration({ action: 'status' })).not.toHaveProperty('error');
   await hears('And the tulips.');
 });

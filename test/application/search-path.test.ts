@@ -1,12 +1,11 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { agentsIn, connectedOpenClaw } from '../support/agents/application.js';
-import { startApplication } from '../support/application.js';
+import { connectedOpenClaw } from '../support/agents/application.js';
 import { executable } from '../support/executables.js';
 
 test('started by the desktop, it receives with a Node.js that only the shell of its user knows', async () => {
-  const { service, home, openclaw, application } = await connectedOpenClaw();
+  const { service, home, openclaw, application, startAgain } = await connectedOpenClaw();
   const chat = await openclaw.open({ name: 'garden' });
   const url = 'https://github.com/ann/garden/pull/7';
   await openclaw.say(chat, `Look after ${url}`);
@@ -18,11 +17,7 @@ test('started by the desktop, it receives with a Node.js that only the shell of 
   const launcher = readFileSync(openclaw.launcher, 'utf8');
   writeFileSync(openclaw.launcher, launcher.replace('/bin/sh', '/usr/bin/env nvm-node'));
 
-  const { dataFolder, vault } = application;
-  const { applicationFolder } = application.shell.app;
-  const ofDesktop = { HOME: home, PATH: '/usr/bin:/bin', SHELL: '/bin/sh', TAVIRN_AGENT_PATH: '' };
-  const environment = { ...agentsIn(home), ...ofDesktop };
-  await startApplication({ service, dataFolder, vault, applicationFolder, environment });
+  await startAgain({ HOME: home, PATH: '/usr/bin:/bin', SHELL: '/bin/sh', TAVIRN_AGENT_PATH: '' });
   service.control.comment({ url, text: 'Please water the roses.', author: 'bob' });
   await expect.poll(async () => (await openclaw.transcript(chat)).at(-1)!.message).toContain('water the roses');
 });

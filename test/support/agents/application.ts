@@ -44,6 +44,12 @@ export async function applicationWithAgent<Agent>(
   return {
     ...{ service, home, agent, application },
     panelOf: panelFor(application),
+    /** The next start on this computer. */
+    startAgain(more: NodeJS.ProcessEnv = {}) {
+      const { dataFolder, vault } = application;
+      const again = { service, dataFolder, vault, applicationFolder };
+      return startApplication({ ...again, environment: { ...agentsIn(home), ...more } });
+    },
     receipts(): ReplyReceipt[] {
       const [account] = readdirSync(join(application.dataFolder, 'spaces'));
       const folder = join(application.dataFolder, 'spaces', account!, 'bridge.json.state.reply-receipts');
