@@ -205,9 +205,9 @@ export function composeDesktop(needs: Dependencies) {
         event.prevent();
         // An agent may work for an hour, and nobody could see a window here until then.
         if (app.displayLost) reception.receiver.bridge?.dismiss();
-      } else if (platform === 'linux' && given.some(isAuthorizationReturn))
+      } else if (platform === 'linux' && given.some(isAuthorizationReturn)) {
         authorizationReturn.openAuthorizationReturn();
-      else mainWindow.show();
+      } else mainWindow.show();
     });
     app.on('activated', mainWindow.show);
     app.on('quitRequest', quit.onQuitRequest);
