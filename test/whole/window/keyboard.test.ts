@@ -101,6 +101,11 @@ test('a dialog from a menu begins with its first field, and leads back to the me
 
 test('whom the keys lead on, they lead to something in sight', async () => {
   const { page } = await built().open('state=quickstart&locale=en', { viewport: { width: 760, height: 560 } });
+  // On a busy computer the user has gone on before what the page does a moment later.
+  await page.evaluate(() => {
+    const { setTimeout: wait } = window;
+    Object.assign(window, { setTimeout: (work: () => void, delay: number) => wait(work, delay || 1000) });
+  });
   const press = (name: string) => page.getByRole('button', { name }).press('Enter');
   await press('Connect to collaboration platforms');
   await press('Feishu');
