@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 
 /** As agents keep them in their settings: for each event groups of commands. */
-export type HookSettings = Record<string, { matcher?: string; hooks?: { command: string; timeout?: number }[] }[]>;
+export type HookSettings = Record<string, { matcher?: string; hooks?: { command: string }[] }[]>;
 
 export interface HookEvent {
   hook_event_name: string;
@@ -21,12 +21,9 @@ export async function runHooks(settings: HookSettings, event: HookEvent, env: No
   return results.map(({ output }) => additionIn(output)).filter((addition) => addition !== '');
 }
 
-async function runHook(
-  { command, timeout = 60 }: { command: string; timeout?: number },
-  event: HookEvent,
-  env: NodeJS.ProcessEnv,
-) {
-  const child = spawn('/bin/sh', ['-c', command], { env, timeout: timeout * 1000, killSignal: 'SIGKILL' });
+/** Real agents end a hook that takes too long. Here that would only say how busy the computer is. */
+async function runHook({ command }: { command: string }, event: HookEvent, env: NodeJS.ProcessEnv) {
+  const child = spawn('/bin/sh', ['-c', command], { env });
   const heard = { output: '', errors: '' };
   child.stdout.setEncoding('utf8').on('data', (text: string) => (heard.output += text));
   child.stderr.setEncoding('utf8').on('data', (text: string) => (heard.errors += text));
