@@ -47,6 +47,17 @@ test('a double click leaves open what it has opened', async () => {
   await page.close();
 });
 
+test('a double click on another row opens it in place of the one that was open', async () => {
+  const { page } = await built().open('state=home&locale=en');
+  await page.getByRole('button', { name: 'Event history' }).click();
+  const rows = page.locator('[data-row]');
+  await rows.first().click();
+  await page.getByRole('dialog').waitFor();
+  await rows.nth(1).locator('strong').dblclick({ force: true });
+  await expect.poll(() => rows.evaluateAll((all) => all.map((row) => row.matches('.open')).indexOf(true))).toBe(1);
+  await page.close();
+});
+
 test('a double click presses nothing that it has brought under the pointer', async () => {
   const { page } = await built().open('state=home&locale=en');
   await page.getByRole('button', { name: 'Agents', exact: true }).click();
