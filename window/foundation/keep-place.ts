@@ -28,12 +28,12 @@ export function firstVisiblePlace(): string | undefined {
 }
 
 /**
- * For new rows at the top: whoever looks there sees them come, unless they would push away the row with the focus. One
- * that doesn't show is only where the mouse was last.
+ * For new rows at the top: whoever looks there sees them come, unless they would push away what is unfolded or the row
+ * with the focus. One that doesn't show is only where the mouse was last.
  */
 export async function keepPlaceBelowTop(change: () => void): Promise<void> {
-  const keyed = area()?.querySelector(':is([data-place], [data-place] *):focus-visible');
-  if (area()?.scrollTop || keyed) await keepPlace(change);
+  const inUse = area()?.querySelector(':is([data-place], [data-place] *):is([aria-expanded=true], :focus-visible)');
+  if (area()?.scrollTop || inUse) await keepPlace(change);
   else change();
 }
 
