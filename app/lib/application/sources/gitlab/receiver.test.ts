@@ -283,6 +283,28 @@ test('a note without its discussion is waited for, one that was deleted is not',
   expect((await receiver.publicState(profile!)).error).toBe('');
 });
 
+test('a note that a copy of the database does not have yet is waited for, but not for ever', async () => {
+  write(1, 11);
+  await clock.advance(5000);
+  write(1, 12);
+  hidden = [11, 12];
+  failing = (path) => (/notes\/\d/.test(path) ? new Failure('gitlab_object_unavailable') : undefined);
+  receiver.start();
+  await clock.advance(0);
+  expect((await receiver.publicState(profile!)).error).toBe('');
+  hidden = [];
+  await clock.advance(minute);
+  expect(relayed).toEqual(['11', '12']);
+
+  write(1, 13);
+  hidden = [13];
+  await clock.advance(2 * minute);
+  asked = [];
+  await clock.advance(minute);
+  // As in any quiet minute.
+  expect(asked).toHaveLength(3);
+});
+
 test('a stop does not wait for an instance that is silent, and what came meanwhile is not lost', async () => {
   write(1, 11);
   failing = () => new Promise<never>(() => {});
