@@ -44,6 +44,12 @@ test('the first start completes the setup, later ones only start', () => {
   expect(receivingControl({ connected: true, setupPrepared: true }).method).toBe('start');
 });
 
+const noAgent = {
+  connected: true,
+  runtimeError: 'available_agent_required',
+  integration: { reloadRequired: true, reloadIssue: 'openclaw_plugin_reload_unsupported' },
+};
+
 test.each<[string, object, object | null]>([
   ['nothing while all is well', running, null],
   ['nothing while signed out', { ...running, connected: false, runtimeError: 'x' }, null],
@@ -52,6 +58,16 @@ test.each<[string, object, object | null]>([
   [
     'an agent that is missing, while it waits for one',
     { connected: true, receivingRetry: { error: 'available_agent_required', attempt: 2, nextRetryAt: 0 } },
+    { id: 'runtime', reason: 'available_agent_required' },
+  ],
+  [
+    'an OpenClaw that has to be restarted, where it is the only agent',
+    noAgent,
+    { id: 'runtime', reason: 'openclaw_plugin_reload_unsupported' },
+  ],
+  [
+    'a missing agent, where that OpenClaw is switched off',
+    { ...noAgent, openClawPaused: true },
     { id: 'runtime', reason: 'available_agent_required' },
   ],
   [
