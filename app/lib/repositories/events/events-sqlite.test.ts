@@ -204,9 +204,11 @@ test('events are found by their aliases and batches, unless these are ambiguous'
   const batched = (id: string, batch_id: string) => agentTarget({ id, batch_id });
   const ownAnswer = { ...batched('own', 'b2'), status: 'skipped', skip_reason: 'confirmed_self_reply' } as const;
   const deleted = { ...batched('deleted', 'b2'), status: 'skipped', skip_reason: 'record_only' } as const;
+  const came = (received_at: number, comment_id: string) => ({ received_at, event_items: [{ comment_id }] });
   const items = [
-    eventRecord('x', { aliases: [alias, shared], targets: [batched('x', 'b1'), batched('x2', 'b2')] }),
-    eventRecord('y', { aliases: [shared], targets: [batched('y', 'b2')], event_items: [{ title: 'y' }] }),
+    eventRecord('x', { aliases: [alias, shared], targets: [batched('x', 'b1'), batched('x2', 'b2')], ...came(3, 'x') }),
+    ...['10', '9', '100'].map((id) => eventRecord(id, { targets: [batched(id, 'b2')], ...came(2, id) })),
+    eventRecord('y', { aliases: [shared], targets: [batched('y', 'b2')], ...came(1, 'y') }),
     eventRecord('z', { aliases: ['z'], targets: [batched('z', 'b3')] }),
     eventRecord('own', { targets: [ownAnswer], event_items: [{ title: 'own' }] }),
     eventRecord('deleted', { targets: [deleted], event_items: [{ title: 'deleted' }] }),
@@ -215,11 +217,9 @@ test('events are found by their aliases and batches, unless these are ambiguous'
 
   const { event, related } = events.detail(statePath, device, alias);
   expect(event.id).toBe(eventId('x'));
-  expect(related.map(({ event_items }) => event_items[0])).toEqual(
-    [items[0]!, items[1]!].sort((a, b) => (a.id < b.id ? -1 : 1)).map(({ event_items }) => event_items[0]),
-  );
-  expect(events.detail(statePath, device, eventId('own')).related).toHaveLength(3);
-  expect(events.inBatches(statePath, device, ['b2', 'b3'])).toHaveLength(5);
+  expect(related.map(({ event_items }) => event_items[0]!.comment_id)).toEqual(['y', '9', '10', '100', 'x']);
+  expect(events.detail(statePath, device, eventId('own')).related).toHaveLength(6);
+  expect(events.inBatches(statePath, device, ['b2', 'b3'])).toHaveLength(8);
   for (const id of [shared, 'unknown']) expect(() => events.detail(statePath, device, id)).toThrow('event_not_found');
   const resolved = [alias, shared, alias.toUpperCase(), 'z'].map((id) =>
     events.resolveSignalAlias(statePath, device, id),
